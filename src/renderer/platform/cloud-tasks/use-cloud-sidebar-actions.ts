@@ -19,23 +19,15 @@ import { useCloudTaskStore } from './use-cloud-tasks.ts';
 
 type WithoutScope<Action> = Action extends unknown ? Omit<Action, 'scope'> : never;
 
-/** Returns the actions on tasks in the background. Failures are shown as toasts. */
-export function useCloudSidebarActions() {
+type Runner = (work: () => Promise<void>) => void;
+type Action = WithoutScope<CloudSidebarAction>;
+
+/** Returns a function that changes a task through the service, and reads the list again. */
+function useExecute() {
   const { cloudTasks } = useRpc();
   const queryClient = useQueryClient();
   const store = useCloudTaskStore();
-  const computerTasks = useComputerTaskStore();
-  const sidebar = useSidebarStore();
-  const { mutate: run } = useMutation({
-    meta: { showsFailure: true },
-    mutationFn: (work: () => Promise<void>) => work(),
-    onError: async (error) => {
-      const { showCloudError } = await import('./cloud-errors.ts');
-      showCloudError(error);
-    },
-  });
-
-  const execute = async (action: WithoutScope<CloudSidebarAction>): Promise<void> => {
+  return async (action: Action): Promise<void> => {
     const { ready, scope } = store.getCapabilities() ?? {};
     if (!ready || !scope) throw new Error('IDENTITY_NOT_READY');
     const { delivery } = await cloudTasks.sidebarAction.mutate({ ...action, scope });
@@ -50,10 +42,15 @@ export function useCloudSidebarActions() {
     // The list shows whether it has worked, but nothing that depends on it may follow.
     if (delivery === 'unknown') throw new Error('NETWORK_UNAVAILABLE');
   };
+}
+
+/** Returns the actions that delete tasks, after the user has agreed. */
+function useDeletion(run: Runner, execute: (action: Action) => Promise<void>) {
+  const store = useCloudTaskStore();
   const remove = async (
     question: { title: string },
     tasks: readonly string[],
-    action: WithoutScope<CloudSidebarAction>,
+    action: Action,
   ): Promise<void> => {
     const isAgreed = await confirm({
       ...question,
@@ -65,6 +62,70 @@ export function useCloudSidebarActions() {
     await execute(action);
     leave(tasks);
   };
+  return {
+    delete: (task: BackgroundTask) =>
+      run(() => {
+        const { id: taskId } = task.item.ref;
+        const title = t('backgroundTasks.delete.title', { name: nameOf(task) });
+        return remove({ title }, [taskId], { kind: 'delete-session', taskId });
+      }),
+    /** Deletes all runs of the schedule that has started the task. */
+    deleteGroup: (task: BackgroundTask) =>
+      run(async () => {
+        const { schedulerTaskId } = task.item;
+        if (!schedulerTaskId) return;
+        const runs = store.getList()?.tasks ?? [];
+        const ids = runs.filter((each) => each.schedulerTaskId === schedulerTaskId);
+        const title = t('backgroundTasks.deleteGroup.title', { name: nameOf(task) });
+        const action = { kind: 'delete-group' as const, schedulerTaskId };
+        await remove(
+          { title },
+          ids.map(({ ref }) => ref.id),
+          action,
+        );
+      }),
+  };
+}
+
+/** Returns the actions on the projects of the user's other computers. */
+function useRemoteProjectActions(run: Runner) {
+  const computerTasks = useComputerTaskStore();
+  return {
+    renameProject: (project: RemoteProject, name: string) =>
+      run(() => computerTasks.change(project, { kind: 'update-project', name })),
+    archiveTasksOf: (project: RemoteProject) =>
+      run(async () => {
+        const title = t('projects.archiveTasks');
+        const action = t('sidebar.archive');
+        if (await confirm({ title, text: project.name, action }))
+          await computerTasks.change(project, { kind: 'archive-project-sessions' });
+      }),
+    deleteProject: (project: RemoteProject) =>
+      run(async () => {
+        const isAgreed = await confirm({
+          title: t('projects.delete.title', project),
+          text: t('projects.delete.text'),
+          action: t('projects.delete'),
+          isDangerous: true,
+        });
+        if (isAgreed) await computerTasks.change(project, { kind: 'delete-project' });
+      }),
+  };
+}
+
+/** Returns the actions on tasks in the background. Failures are shown as toasts. */
+export function useCloudSidebarActions() {
+  const execute = useExecute();
+  const computerTasks = useComputerTaskStore();
+  const sidebar = useSidebarStore();
+  const { mutate: run } = useMutation({
+    meta: { showsFailure: true },
+    mutationFn: (work: () => Promise<void>) => work(),
+    onError: async (error) => {
+      const { showCloudError } = await import('./cloud-errors.ts');
+      showCloudError(error);
+    },
+  });
 
   const changeRemote = (
     { ref, computer }: CloudTaskItem,
@@ -108,46 +169,8 @@ export function useCloudSidebarActions() {
         const from = projectId === null ? { expectedProjectId } : {};
         await changeRemote(item, { kind: 'move-session', projectId, ...from });
       }),
-    renameProject: (project: RemoteProject, name: string) =>
-      run(() => computerTasks.change(project, { kind: 'update-project', name })),
-    archiveTasksOf: (project: RemoteProject) =>
-      run(async () => {
-        const title = t('projects.archiveTasks');
-        const action = t('sidebar.archive');
-        if (await confirm({ title, text: project.name, action }))
-          await computerTasks.change(project, { kind: 'archive-project-sessions' });
-      }),
-    deleteProject: (project: RemoteProject) =>
-      run(async () => {
-        const isAgreed = await confirm({
-          title: t('projects.delete.title', project),
-          text: t('projects.delete.text'),
-          action: t('projects.delete'),
-          isDangerous: true,
-        });
-        if (isAgreed) await computerTasks.change(project, { kind: 'delete-project' });
-      }),
-    delete: (task: BackgroundTask) =>
-      run(() => {
-        const { id: taskId } = task.item.ref;
-        const title = t('backgroundTasks.delete.title', { name: nameOf(task) });
-        return remove({ title }, [taskId], { kind: 'delete-session', taskId });
-      }),
-    /** Deletes all runs of the schedule that has started the task. */
-    deleteGroup: (task: BackgroundTask) =>
-      run(async () => {
-        const { schedulerTaskId } = task.item;
-        if (!schedulerTaskId) return;
-        const runs = store.getList()?.tasks ?? [];
-        const ids = runs.filter((each) => each.schedulerTaskId === schedulerTaskId);
-        const title = t('backgroundTasks.deleteGroup.title', { name: nameOf(task) });
-        const action = { kind: 'delete-group' as const, schedulerTaskId };
-        await remove(
-          { title },
-          ids.map(({ ref }) => ref.id),
-          action,
-        );
-      }),
+    ...useRemoteProjectActions(run),
+    ...useDeletion(run, execute),
   };
 }
 

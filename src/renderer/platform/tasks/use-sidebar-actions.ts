@@ -36,19 +36,23 @@ const failures: FailureTexts = {
   MAIN_SESSION_NOT_STOPPED: 'sidebar.notStopped',
 };
 
-/** Returns the actions on the sidebar's tasks and projects. Failures are shown as toasts. */
-export function useSidebarActions() {
-  const { chats, cron, files, localModelSessions, localProjects } = useRpc();
-  const store = useSidebarStore();
-  const track = usePageTracking();
-  const action = {
+/** Returns a function that runs an action and shows its failure as a toast. Actions of one scope run one after another. */
+function useRunner(scope?: { id: string }) {
+  const { mutate } = useMutation({
+    scope,
     meta: { showsFailure: true },
     mutationFn: (work: () => Promise<unknown>) => work(),
-    onError: (error: Error) => showErrorToast(error, failures),
-  };
-  const { mutate: run } = useMutation(action);
+    onError: (error) => showErrorToast(error, failures),
+  });
+  return mutate;
+}
+
+/** Returns the actions that arrange the sidebar. */
+function useLayoutActions() {
+  const { chats } = useRpc();
+  const store = useSidebarStore();
   // Each change of the layout names the revision that the one before it has made, so they run one after another.
-  const { mutate: arrange } = useMutation({ ...action, scope: { id: 'sidebar-layout' } });
+  const arrange = useRunner({ id: 'sidebar-layout' });
 
   const setSort = async (change: Partial<SidebarLayout['sort']>): Promise<void> => {
     const { sort, revision: expectedRevision } = store.getContent()!.layout;
@@ -67,6 +71,25 @@ export function useSidebarActions() {
     };
     store.apply({ layout: await send() });
   };
+
+  return {
+    setSort: (change: Partial<SidebarLayout['sort']>) => arrange(() => setSort(change)),
+    move: (wanted: Move) => arrange(() => move(wanted)),
+    drop: ({ move: wanted, orderedSection }: Drop) =>
+      arrange(async () => {
+        const { sort } = store.getContent()!.layout;
+        if (orderedSection && sort[orderedSection] !== 'manual') {
+          await setSort({ [orderedSection]: 'manual' });
+        }
+        await move(wanted);
+      }),
+  };
+}
+
+/** Returns the actions that archive a task or put it into the trash, and offer to undo that. */
+function usePutAway() {
+  const { chats, localModelSessions } = useRpc();
+  const run = useRunner();
   /** The model of this computer serves one task at a time, so nobody else can use it while these conversations hold it. */
   const tellOfHeldModel = (subChatIds: readonly string[]): void => {
     const release = () =>
@@ -75,7 +98,6 @@ export function useSidebarActions() {
       action: { label: t('localModel.session.retry'), onClick: () => run(release) },
     });
   };
-  /** Archives or trashes the task and offers to undo that. */
   const putAway = async (
     task: SidebarTask,
     text: string,
@@ -104,16 +126,32 @@ export function useSidebarActions() {
   };
 
   return {
-    setSort: (change: Partial<SidebarLayout['sort']>) => arrange(() => setSort(change)),
-    move: (wanted: Move) => arrange(() => move(wanted)),
-    drop: ({ move: wanted, orderedSection }: Drop) =>
-      arrange(async () => {
-        const { sort } = store.getContent()!.layout;
-        if (orderedSection && sort[orderedSection] !== 'manual') {
-          await setSort({ [orderedSection]: 'manual' });
-        }
-        await move(wanted);
-      }),
+    archive: (task: SidebarTask) =>
+      run(() =>
+        putAway(task, t('sidebar.archived', { name: nameOf(task) }), {
+          go: chats.archive.mutate,
+          comeBack: chats.unarchive.mutate,
+        }),
+      ),
+    moveToTrash: (task: SidebarTask) =>
+      run(() =>
+        putAway(task, t('sidebar.deleted', { name: nameOf(task) }), {
+          go: chats.moveToTrash.mutate,
+          comeBack: chats.restoreFromTrash.mutate,
+        }),
+      ),
+  };
+}
+
+/** Returns the actions on the sidebar's tasks and projects. Failures are shown as toasts. */
+export function useSidebarActions() {
+  const { chats, cron, files, localProjects } = useRpc();
+  const store = useSidebarStore();
+  const track = usePageTracking();
+  const run = useRunner();
+  return {
+    ...useLayoutActions(),
+    ...usePutAway(),
     rename: (task: SidebarTask, name: string) =>
       run(async () => {
         // Update optimistically, or the old name would flash. Conversations of chat platforms are in a list of their own.
@@ -135,20 +173,6 @@ export function useSidebarActions() {
         const path = await files.exportChat.mutate({ chatId: id, extension });
         if (path) toast(t('fileActions.saved', { path }));
       }),
-    archive: (task: SidebarTask) =>
-      run(() =>
-        putAway(task, t('sidebar.archived', { name: nameOf(task) }), {
-          go: chats.archive.mutate,
-          comeBack: chats.unarchive.mutate,
-        }),
-      ),
-    moveToTrash: (task: SidebarTask) =>
-      run(() =>
-        putAway(task, t('sidebar.deleted', { name: nameOf(task) }), {
-          go: chats.moveToTrash.mutate,
-          comeBack: chats.restoreFromTrash.mutate,
-        }),
-      ),
     startAgentTask: (appId: string) =>
       run(async () => {
         const request = { appId, requestId: crypto.randomUUID() };
