@@ -2,6 +2,7 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { ImagePlus, Plus } from 'lucide-react';
 import { type SubmitEvent, useRef, useState } from 'react';
 import * as z from 'zod/mini';
+import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
@@ -199,18 +200,11 @@ function LogoField({ logo, onChange }: LogoFieldProps) {
           {t('brandMemory.logo.remove')}
         </Button>
       )}
-      <input
+      <FileInput
         ref={input}
-        type="file"
-        hidden
         accept={logoTypes.join()}
         aria-label={t('brandMemory.logo')}
-        onChange={({ target }) => {
-          const file = target.files?.[0];
-          // The same file can be chosen again after it was removed.
-          target.value = '';
-          if (file) void choose(file);
-        }}
+        onChoose={([file]) => file && void choose(file)}
       />
     </div>
   );

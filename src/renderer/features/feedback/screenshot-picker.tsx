@@ -1,5 +1,6 @@
 import { ImagePlus, X } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Dialog } from '#renderer/platform/design/dialog.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Picture } from '#renderer/platform/design/picture.tsx';
@@ -70,19 +71,12 @@ export function ScreenshotPicker({ pictures, onChange }: ScreenshotPickerProps) 
           </li>
         )}
       </ul>
-      <input
+      <FileInput
         ref={input}
-        type="file"
-        hidden
         multiple
         accept={imageTypes.join()}
         aria-label={t('feedback.screenshots.add')}
-        onChange={({ target }) => {
-          const files = Array.from(target.files ?? []);
-          // The same file can be chosen again after it was removed.
-          target.value = '';
-          void add(files);
-        }}
+        onChoose={(files) => void add(files)}
       />
       {opened && (
         <Dialog

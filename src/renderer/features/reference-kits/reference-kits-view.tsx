@@ -3,6 +3,7 @@ import { useAtomValue } from 'jotai';
 import { Ellipsis, Images, MessageSquarePlus, Plus } from 'lucide-react';
 import { useRef } from 'react';
 import { attachToOpenComposer } from '#renderer/platform/composer/incoming-files.ts';
+import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { CardGrid } from '#renderer/platform/design/card.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -97,16 +98,7 @@ function CreateButton() {
   };
   return (
     <>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        onChange={({ target }) => {
-          create([...(target.files ?? [])]);
-          target.value = '';
-        }}
-      />
+      <FileInput ref={picker} multiple onChoose={create} />
       <Button kind="primary" icon={Plus} onClick={() => picker.current?.click()}>
         {t('referenceKits.create')}
       </Button>

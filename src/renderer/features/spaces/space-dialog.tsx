@@ -1,5 +1,6 @@
 import { ImagePlus } from 'lucide-react';
 import { useRef, useState } from 'react';
+import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea, TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -141,18 +142,11 @@ function IconField({ space, name, icon, onChange }: IconFieldProps) {
           {problem}
         </p>
       )}
-      <input
+      <FileInput
         ref={input}
-        type="file"
-        hidden
         accept="image/*"
         aria-label={t('spaces.icon')}
-        onChange={({ target }) => {
-          const file = target.files?.[0];
-          // The same file can be chosen again after it was removed.
-          target.value = '';
-          if (file) void choose(file);
-        }}
+        onChoose={([file]) => file && void choose(file)}
       />
     </div>
   );

@@ -12,6 +12,7 @@ import {
   type Ref,
 } from 'react';
 import { fileNameOf } from '#shared/files/file-name.ts';
+import { FileInput } from '../design/file-input.tsx';
 import { classNames } from '../design/class-names.ts';
 import { focusAtEnd } from '../design/focus-at-end.ts';
 import { IconButton } from '../design/icon-button.tsx';
@@ -224,16 +225,7 @@ export function Composer(props: ComposerProps) {
       </div>
       <DictationProblem dictation={dictation} />
       <div className="group/toolbar flex items-center gap-1 p-2">
-        <input
-          ref={picker}
-          type="file"
-          multiple
-          hidden
-          onChange={({ target }) => {
-            attach([...(target.files ?? [])]);
-            target.value = '';
-          }}
-        />
+        <FileInput ref={picker} multiple onChoose={attach} />
         {dictation.isActive ? (
           <DictationBar dictation={dictation} />
         ) : (

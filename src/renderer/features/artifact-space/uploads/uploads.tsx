@@ -3,6 +3,7 @@ import { RotateCw, Upload, X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import { readFiles } from '#renderer/platform/composer/attach-files.ts';
 import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
+import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { toast } from '#renderer/platform/design/toast.tsx';
@@ -41,16 +42,7 @@ export function UploadButton() {
   const isDropTarget = useFileDrop((files) => void upload(files, 'drop'));
   return (
     <>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        onChange={({ target }) => {
-          void upload([...(target.files ?? [])], 'button');
-          target.value = '';
-        }}
-      />
+      <FileInput ref={picker} multiple onChoose={(files) => void upload(files, 'button')} />
       <Button
         kind={isDropTarget ? 'primary' : 'secondary'}
         icon={Upload}

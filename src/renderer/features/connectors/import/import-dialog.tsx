@@ -1,8 +1,9 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import type { inferRouterOutputs } from '@trpc/server';
 import { FileUp } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useId, useRef, useState } from 'react';
 import type { AppRouter } from '#main/rpc/router.ts';
+import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextArea } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -156,27 +157,21 @@ function UnusableConnectors({ items }: { items: Inspection['unusableItems'] }) {
 }
 
 function FileButton({ onRead }: { onRead: (text: string) => void }) {
-  const id = useId();
-  const read = (file: File | undefined): void => {
+  const picker = useRef<HTMLInputElement>(null);
+  const read = ([file]: readonly File[]): void => {
     if (!file) return;
     if (file.size > maxBytes) toast.error(t('connectors.import.tooLarge'));
     else file.text().then(onRead, () => toast.error(t('connectors.import.unreadable')));
   };
   return (
     <div>
-      <input
-        id={id}
-        type="file"
+      <FileInput
+        ref={picker}
         accept=".json,application/json,text/plain"
         aria-label={t('connectors.import.file')}
-        className="hidden"
-        onChange={({ target }) => {
-          read(target.files?.[0]);
-          // Choosing the same file again should read it again.
-          target.value = '';
-        }}
+        onChoose={read}
       />
-      <Button icon={FileUp} onClick={() => document.getElementById(id)?.click()}>
+      <Button icon={FileUp} onClick={() => picker.current?.click()}>
         {t('connectors.import.file')}
       </Button>
     </div>

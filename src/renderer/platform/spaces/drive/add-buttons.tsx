@@ -1,5 +1,6 @@
 import { FolderInput, FolderPlus, Globe, Library, Plus, Upload } from 'lucide-react';
 import { useRef } from 'react';
+import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Menu } from '#renderer/platform/design/menu.tsx';
@@ -22,16 +23,7 @@ export function AddButtons({ folder, onUpload, onAction }: AddButtonsProps) {
     onAction({ action, folder });
   return (
     <div className="flex gap-2">
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        onChange={({ target }) => {
-          onUpload([...(target.files ?? [])]);
-          target.value = '';
-        }}
-      />
+      <FileInput ref={picker} multiple onChoose={onUpload} />
       <Menu
         align="end"
         entries={[

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query';
 import { BookOpen, Upload } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
+import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { List, ListRow } from '#renderer/platform/design/list.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -69,17 +70,11 @@ export function SkillList({ canManage }: { canManage: boolean }) {
       )}
       {canManage && (
         <div className="mb-8">
-          <input
+          <FileInput
             ref={picker}
-            type="file"
             accept=".zip"
-            hidden
             aria-label={t('spaces.skills.upload')}
-            onChange={({ target }) => {
-              const file = target.files?.[0];
-              target.value = '';
-              if (file) upload.mutate(file);
-            }}
+            onChoose={([file]) => file && upload.mutate(file)}
           />
           <Button icon={Upload} isBusy={upload.isPending} onClick={() => picker.current?.click()}>
             {t('spaces.skills.upload')}
