@@ -78,24 +78,30 @@ export class WindowsComputer {
     const drive = path.join(this.#folder, 'wine/drive_c');
     mkdirSync(path.join(drive, 'users', homeName, 'AppData/Local/Temp'), { recursive: true });
     writeFileSync(path.join(drive, 'preload.cjs'), preload);
-    const modules = path.join(this.root, 'node_modules');
-    mkdirSync(modules);
-    const others = readdirSync('node_modules').filter((name) => !changedPackages.test(name));
-    link('node_modules', others, modules);
-    const packages = path.join(cache, 'packages/node_modules');
-    link(packages, readdirSync(packages), modules);
-    const sources = ['src', 'services', 'resources', 'scripts', 'dist', 'docs/applications.md'];
+    const packages = readdirSync('node_modules').filter((name) => !changedPackages.test(name));
+    const sources = ['src', 'services', 'resources', 'scripts', 'docs/applications.md'];
     const settings = ['vite.config.ts', 'package.json', 'package-lock.json', 'tsconfig.json'];
-    for (const name of [...sources, ...settings]) {
-      cpSync(name, path.join(this.root, name), { recursive: true, preserveTimestamps: true });
-    }
-    // The copies of the folders are newer than the build.
-    const place = String.raw`C:\users\Jörg Müller\Nuvik Work`;
-    writeFileSync(path.join(this.root, 'dist/built'), place);
+    const names = packages.map((name) => `node_modules/${name}`);
+    link('.', [...names, ...sources, ...settings, 'dist/renderer'], this.root);
+    link(path.join(cache, 'packages'), ['node_modules'], this.root);
     // As after unpacking, so that npm only has to run the packages' own scripts.
     const digest = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex');
-    mkdirSync(path.join(modules, '.cache'));
-    writeFileSync(path.join(modules, '.cache/unpacked-lock'), `${digest} v${nodeVersion}`);
+    const stamps = path.join(this.root, 'node_modules/.cache');
+    mkdirSync(stamps);
+    writeFileSync(path.join(stamps, 'unpacked-lock'), `${digest} v${nodeVersion}`);
+  }
+
+  /**
+   * Builds the main process and returns the exit code. The pages are those of Linux. Before each start, `npm start` looks
+   * at every source, for which Wine takes 20 s of processor time, so most of them go after the build.
+   */
+  async build(): Promise<number | null> {
+    const code = await this.run('node', '--import', 'tsx', 'scripts/build-main.ts');
+    const sources = path.join(this.root, 'src');
+    rmSync(sources, { recursive: true });
+    mkdirSync(sources);
+    writeFileSync(path.join(this.root, 'dist/built'), String.raw`C:\users\Jörg Müller\Nuvik Work`);
+    return code;
   }
 
   /** Starts a program of Windows. Its output is in `output`. */
@@ -177,6 +183,6 @@ function wineVariables(prefix: string): NodeJS.ProcessEnv {
 }
 
 function link(from: string, names: string[], to: string): void {
-  const sources = names.map((name) => path.join(from, name));
-  execFileSync('cp', ['--archive', '--link', '--force', ...sources, to]);
+  const options = ['--archive', '--link', '--force', '--parents'];
+  execFileSync('cp', [...options, ...names, to], { cwd: from });
 }

@@ -19,7 +19,7 @@ beforeAll(() => isExpected && computer.prepare());
 afterAll(() => computer.stop());
 
 it.runIf(isExpected)('builds the main process on Windows', async () => {
-  const code = await computer.run('node', '--import', 'tsx', 'scripts/build-main.ts');
+  const code = await computer.build();
   expect({ code, output: computer.output }).toEqual({ code: 0, output: '' });
 });
 

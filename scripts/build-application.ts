@@ -1,4 +1,5 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdirSync, readFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { isBuiltin } from 'node:module';
 import path from 'node:path';
 import { transform } from '@swc/core';
@@ -22,7 +23,7 @@ export async function buildApplication(
 ): Promise<void> {
   const modules = new ModuleGraph(entry, options);
   await modules.compile();
-  await mkdir(directory, { recursive: true });
+  mkdirSync(directory, { recursive: true });
   await Promise.all([
     modules.write(directory),
     buildPackages(modules.packages, path.join(directory, 'packages'), options),
@@ -68,20 +69,20 @@ class ModuleGraph {
     const modules = this.#modules.map(({ name, code }) => `${name}\n${code}`);
     let end = 0;
     const ends = modules.map(({ length }) => (end += length));
+    const mapped = this.#modules.filter(({ map }) => map);
+    // Several thousand files share a few hundred folders.
+    const folders = new Set(mapped.map(({ name }) => path.join(directory, path.dirname(name))));
+    for (const folder of folders) mkdirSync(folder, { recursive: true });
     await Promise.all([
       writeFile(path.join(directory, 'application.json'), JSON.stringify(ends)),
       writeFile(path.join(directory, 'application.code'), modules.join(''), 'latin1'),
-      ...this.#modules.map(async ({ name, map }) => {
-        if (!map) return;
-        const file = path.join(directory, `${name}.map`);
-        await mkdir(path.dirname(file), { recursive: true });
-        await writeFile(file, map);
-      }),
+      ...mapped.map(({ name, map }) => writeFile(path.join(directory, `${name}.map`), map!)),
     ]);
   }
 
   async #compileModule(file: string): Promise<void> {
-    const source = await readFile(file, 'utf8');
+    // Faster than asynchronous reading for thousands of small files, above all on Windows.
+    const source = readFileSync(file, 'utf8');
     const number = this.#numbers.get(file)!;
     const name = path.relative(root, file).replace(/\.ts$/, '.js');
     if (file.endsWith('.json')) {
