@@ -197,7 +197,7 @@ async function buildPackages(
       handler(name, importer) {
         if (name.startsWith(facade)) return name;
         // The HTTP library would load it at once, but the application does not let it speak this protocol.
-        if (name === 'node:http2' && importer?.includes('/undici/')) return noHttp2;
+        if (name === 'node:http2' && /[\\/]undici[\\/]/.test(importer ?? '')) return noHttp2;
         if (!importer?.startsWith(facade)) return null;
         return this.resolve(name, path.join(root, 'package.json'), { skipSelf: true });
       },

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, stat, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type JudgedPath, withPinnedPath } from '#platform/system/judged-path.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { errorCode, hasErrorCode } from '#shared/errors.ts';
 import type { Section, SourceFailure } from '#shared/knowledge-bases/records.ts';
@@ -105,7 +106,7 @@ export class DocumentTexts {
         const temporary = path.join(this.#directory, randomUUID());
         await writeFile(temporary, text, { mode: 0o600 });
         const file = path.join(this.#directory, entry);
-        await rename(temporary, file);
+        await renameWithRetry(temporary, file);
         marked.set(file, Date.now());
         return entry;
       });

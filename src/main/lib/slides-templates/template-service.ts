@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { createWriteStream } from 'node:fs';
-import { mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
@@ -14,6 +14,7 @@ import {
 } from '#main/lib/system/contained-files.ts';
 import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import type { Dialogs } from '#platform/shell/api.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
@@ -125,7 +126,7 @@ export class TemplateService {
       requireChatIdentityScope();
       const earlier = await findOwn(root, `.${name}`);
       if (earlier) await removeFolder(earlier);
-      await rename(directory, path.join(root, `.${name}`));
+      await renameWithRetry(directory, path.join(root, `.${name}`));
       return `.${name}`;
     } catch (error) {
       await rm(directory, { recursive: true, force: true });
@@ -310,7 +311,7 @@ async function removeUnfinished(root: string): Promise<void> {
 /** Removes the folder whole or, if another program still uses it, not at all. */
 async function removeFolder(directory: string): Promise<void> {
   const removed = path.join(path.dirname(directory), unfinishedName());
-  await rename(directory, removed);
+  await renameWithRetry(directory, removed);
   await rm(removed, { recursive: true });
 }
 
@@ -324,7 +325,7 @@ async function moveFolder(directory: string, name: string): Promise<void> {
   );
   if (isTaken) throw failure('SLIDES_TEMPLATE_EXISTS', `Template '${name}' already exists.`);
   requireChatIdentityScope();
-  await rename(directory, target);
+  await renameWithRetry(directory, target);
   const text = await readDescription({ path: target });
   if (!text) return;
   const changed = text

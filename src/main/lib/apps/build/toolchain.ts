@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { defineSetting } from '#main/lib/data/settings/define-setting.ts';
@@ -7,6 +7,7 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { AppBuildError } from './errors.ts';
 
@@ -72,7 +73,7 @@ export async function prepareToolchain(
   try {
     await unpackZip(archive, unpacked, unpackLimits);
     signal.throwIfAborted();
-    await rename(unpacked, directory);
+    await renameWithRetry(unpacked, directory);
   } catch (error) {
     // Another build may have prepared the same toolchain.
     if (!existsSync(directory)) throw error;

@@ -1,7 +1,8 @@
 import { constants } from 'node:fs';
-import { copyFile, mkdir, readdir, rename, rm, stat, utimes } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, rm, stat, utimes } from 'node:fs/promises';
 import path from 'node:path';
 import { pathExists } from '#main/lib/system/path-exists.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 
@@ -74,7 +75,7 @@ export async function archivePendingCrashDumps(
       const { atime, mtime } = await stat(source);
       await copyFile(source, temporary, constants.COPYFILE_EXCL);
       isCopied = true;
-      await rename(temporary, destination);
+      await renameWithRetry(temporary, destination);
       archived.push(destination);
       await utimes(destination, atime, mtime).catch((error: unknown) => {
         errors.push(`preserve mtime ${destination}: ${errorMessage(error)}`);

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import type { Stats } from 'node:fs';
-import { mkdir, open, readdir, realpath, rename, rm, rmdir, unlink } from 'node:fs/promises';
+import { mkdir, open, readdir, realpath, rm, rmdir, unlink } from 'node:fs/promises';
 import path from 'node:path';
 import { syncDirectory } from '#main/lib/system/atomic-file.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { feedbackIdSchema } from '#shared/diagnostics/feedback.ts';
 import {
@@ -252,7 +253,7 @@ export class FeedbackSubmissionFiles {
         throw new FeedbackAttachmentError('Feedback archive has changed');
       }
       assertFeedbackArchiveDestinationSync(zipPath, destination);
-      await rename(temporary, destination);
+      await renameWithRetry(temporary, destination);
       return { included: true, zipPath: destination, size: facts.file_size };
     } finally {
       await rm(temporary, { force: true });

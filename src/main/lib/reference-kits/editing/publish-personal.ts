@@ -1,7 +1,8 @@
-import { readdir, rename, writeFile } from 'node:fs/promises';
+import { readdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { currentLanguage } from '#main/lib/desktop/current-language.ts';
 import { syncDirectory } from '#main/lib/system/atomic-file.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import {
   referenceKitDisplayName,
   type ReferenceKitInputSuggestion,
@@ -94,7 +95,7 @@ export async function publishPersonal(
     await writeFile(file, document, { flag: 'wx', mode: 0o600, flush: true });
     await inspectFiles(staging);
     assertActive();
-    await rename(staging, path.join(root, name));
+    await renameWithRetry(staging, path.join(root, name));
     await syncDirectory(root);
     return { name, name_display: input.name_display, version: input.version, assets: resources };
   }, assertActive);

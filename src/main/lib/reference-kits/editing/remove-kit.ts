@@ -1,7 +1,7 @@
-import { rename } from 'node:fs/promises';
 import path from 'node:path';
 import { syncDirectory } from '#main/lib/system/atomic-file.ts';
 import { inspectContainedDirectory } from '#main/lib/system/contained-files.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { referenceKitNameSchema } from '#shared/reference-kits/records.ts';
 import { ReferenceKitDataError } from '../errors.ts';
@@ -19,7 +19,7 @@ export async function removeKit(
     try {
       const directory = await inspectContainedDirectory(root, name);
       // The staging folder is removed afterwards, so a kill leaves the whole kit or none of it in the list.
-      await rename(directory, path.join(await allocate(), 'removed'));
+      await renameWithRetry(directory, path.join(await allocate(), 'removed'));
       await syncDirectory(root);
     } catch (error) {
       if (!hasErrorCode(error, 'not_found')) throw error;

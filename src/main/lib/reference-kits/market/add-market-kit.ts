@@ -1,6 +1,7 @@
-import { rename, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { syncDirectory } from '#main/lib/system/atomic-file.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { referenceKitNameSchema, type ReferenceKitList } from '#shared/reference-kits/records.ts';
 import { writeReferenceKitDocument } from '../document.ts';
 import { markdownEmbeddedAssets } from '../downloads/markdown-assets.ts';
@@ -67,7 +68,7 @@ export async function addMarketKit(
         await writeFile(file, document, { flag: 'wx', mode: 0o600, flush: true });
         await inspectFiles(directory);
         assertActive();
-        await rename(directory, path.join(root, name.name));
+        await renameWithRetry(directory, path.join(root, name.name));
         await syncDirectory(root);
       });
     });

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, readdir, readFile, realpath, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { downloadFile } from '#main/lib/extensions/skill-market/install/download.ts';
 import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -85,7 +86,7 @@ export class AppBundles {
       await downloadFile(url, archive, { fetch, log, maxBytes: sizeBytes, sha256 });
       if ((await stat(archive)).size !== sizeBytes) throw new CodedError('BUNDLE_INVALID');
       await unpackZip(archive, unpacked, limits);
-      await rename(unpacked, directory);
+      await renameWithRetry(unpacked, directory);
       this.reportDownloadOnce('web', source, sha256, null);
       return directory;
     } catch (error) {

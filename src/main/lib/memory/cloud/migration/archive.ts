@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { parseJson } from '#shared/json.ts';
 import { CloudMemoryMigrationIssue } from '../errors.ts';
 import { isSoleFile, statIfExists } from '../replica/account-root.ts';
@@ -73,7 +74,7 @@ export async function writeMigrationArchive(
     }
     await writeFileAtomic(path.join(temporary, 'manifest.json'), JSON.stringify(manifest));
     assertCurrent();
-    await rename(temporary, path.join(stateDirectory, archiveName));
+    await renameWithRetry(temporary, path.join(stateDirectory, archiveName));
   } finally {
     await rm(temporary, { recursive: true, force: true });
   }

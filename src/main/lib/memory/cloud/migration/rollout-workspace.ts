@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { type CloudSnapshot, cloudSnapshotSchema } from '../client/snapshot.ts';
@@ -54,7 +55,7 @@ export async function createRolloutWorkspace(
     await writeProjectedFiles(path.join(temporary, 'files'), files, assertCurrent);
     await writeFileAtomic(path.join(temporary, 'baseline.json'), JSON.stringify(snapshot));
     assertCurrent();
-    await rename(temporary, path.join(root, name));
+    await renameWithRetry(temporary, path.join(root, name));
   } finally {
     await rm(temporary, { recursive: true, force: true });
   }
@@ -77,7 +78,7 @@ export async function openRolloutWorkspace(root: string): Promise<RolloutWorkspa
 /** Ends the working copy. Its files are kept beside the archive, out of use. */
 export async function retireRolloutWorkspace(root: string): Promise<void> {
   const retired = path.join(root, `${name}-${randomUUID()}`);
-  await rename(path.join(root, name), retired);
+  await renameWithRetry(path.join(root, name), retired);
   // These hold what the user may have deleted from the files.
   for (const file of ['baseline.json', 'input.json']) {
     await rm(path.join(retired, file), { force: true });
