@@ -178,7 +178,7 @@ function wineVariables(prefix: string): NodeJS.ProcessEnv {
     LC_ALL: 'C.UTF-8',
     WINEPREFIX: prefix,
     WINEDEBUG: '-all',
-    WINEDLLOVERRIDES: 'mscoree,mshtml,winebus.sys,wineusb.sys=',
+    WINEDLLOVERRIDES: 'mscoree,mshtml,winebus.sys,wineusb.sys,winemenubuilder.exe=',
   };
 }
 

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { findBrowser } from '#platform/shell/browser/find.ts';
+import { thriftyBrowserOptions } from './browser-program.ts';
 import { WindowsComputer } from './windows-computer.ts';
 
 // The official Node.js for Windows runs the application under Wine, and a browser on Linux shows it. There is no Git Bash,
@@ -29,7 +30,10 @@ it.runIf(isExpected)('makes a Word document on Windows, without bash', async () 
   const readAddress = () => /Open this address in .*: (\S+)/.exec(computer.output)?.[1];
   await expect.poll(readAddress, { timeout: step }).toBeDefined();
 
-  const browser = await chromium.launch({ executablePath: findBrowser(process.env) });
+  const browser = await chromium.launch({
+    executablePath: findBrowser(process.env),
+    args: thriftyBrowserOptions,
+  });
   onTestFinished(() => browser.close());
   const context = await browser.newContext();
   context.setDefaultTimeout(step);
