@@ -52,8 +52,9 @@ test('a phone runs a task in the background', async () => {
   await page.getByText(/^This phone is not connected/).waitFor();
   // The link opens in the same tab.
   await page.goto(link);
-  const { digits } = await call<PhonePairing>('GET', `/phone/v1/pairings/${id}`);
-  await page.getByText(`which has to show ${digits}.`).waitFor();
+  const request = await page.getByText('Allow this phone on your computer').innerText();
+  const { digits = '' } = await call<PhonePairing>('GET', `/phone/v1/pairings/${id}`);
+  expect(request).toContain(`show ${digits}.`);
   await show('waiting');
   await call('POST', `/phone/v1/pairings/${id}/decision`, { isAllowed: true });
 
