@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { projectEngineNativeToolPolicy } from '#main/lib/agent-engines/admission/native-tool-policy.ts';
 import {
@@ -229,6 +230,8 @@ async function openTools(
   await tools.load(directories);
   const storedResults = deps.programs.findStoredResults?.(engine, chatId);
   if (storedResults) {
+    // They can hold what the agent has found in the owner's files and accounts.
+    if (policy.requester === 'guest') await rm(storedResults, { recursive: true, force: true });
     sandboxConversations.noteStoredResults(subChatId, storedResults);
     await tools.files.allowReading(storedResults);
   }
