@@ -56,7 +56,7 @@ export class FeishuMessageReader {
       conversationType: isDirect ? 'direct' : 'group',
       conversationName: isDirect ? undefined : await this.#getChatName(chatId),
       sender: { id: senderId, name: (await userNames.get(senderId)) ?? senderId.slice(-8) },
-      form: isDirect ? 'typed' : 'mention',
+      form: message.mentionedBot ? 'mention' : 'typed',
       content: { text: own.text, ...(media.length > 0 && { media }) },
       ...(quote && { quotes: [quote] }),
       messageId,

@@ -116,8 +116,10 @@ it('stays out of the talk of a group while it cannot read its own id', async () 
   channel = await start();
   feishu.say('not for you', { isGroup: true, mentionsBot: false });
   feishu.say('summarise this', { isGroup: true });
-  const { content } = await received();
+  const { content, form } = await received();
   expect(JSON.stringify(content)).toContain('summarise this');
+  // It may mention a colleague, and then its "yes" must allow nothing.
+  expect(form).toBe('typed');
 });
 
 it('keeps every picture of a message, and says which file is missing', async () => {
