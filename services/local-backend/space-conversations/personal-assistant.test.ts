@@ -238,37 +238,44 @@ test.skipIf(obstacle)('in a team space, each member works with their own access'
   expect(users).toEqual([['local-harbour'], ['robin-harbour']]);
 });
 
-test.skipIf(obstacle)('a site that members have allowed is asked about when one has left', async () => {
-  const folder = temporaryDirectory();
-  const backend = await open({
-    folder,
-    agentFolder: await installAgent(folder),
-    openConnection: () => Promise.reject(new Error('No network')),
-  });
-  const owner = callerOf(backend, 'local-harbour');
-  const request = { name: 'Fair', member_ids: ['user-robin'] };
-  const { data: space } = await owner<Space>('POST', '/space/v2/spaces', request);
-  const alex = await TestMember.connect(backend, 'local-harbour', space);
-  const robin = await TestMember.connect(backend, 'robin-harbour', space);
-  /** Has the assistant open the site. Returns whether it has asked. */
-  const visit = async (member: TestMember): Promise<boolean> => {
-    const command = 'curl -s http://site.example';
-    backend.models.arrange([{ toolCalls: [{ name: 'Bash', input: { command } }] }, { text: 'Ok' }]);
-    const { messageId } = await member.send('Go on');
-    const answered = async () => {
-      const { messages, assistant } = await member.read();
-      const isLast = messages.findLast(({ sender }) => sender.kind === 'member')?.messageId === messageId;
-      return isLast && assistant.state;
+test.skipIf(obstacle)(
+  'a site that members have allowed is asked about when one has left',
+  async () => {
+    const folder = temporaryDirectory();
+    const backend = await open({
+      folder,
+      agentFolder: await installAgent(folder),
+      openConnection: () => Promise.reject(new Error('No network')),
+    });
+    const owner = callerOf(backend, 'local-harbour');
+    const request = { name: 'Fair', member_ids: ['user-robin'] };
+    const { data: space } = await owner<Space>('POST', '/space/v2/spaces', request);
+    const alex = await TestMember.connect(backend, 'local-harbour', space);
+    const robin = await TestMember.connect(backend, 'robin-harbour', space);
+    /** Has the assistant open the site. Returns whether it has asked. */
+    const visit = async (member: TestMember): Promise<boolean> => {
+      const command = 'curl -s http://site.example';
+      backend.models.arrange([
+        { toolCalls: [{ name: 'Bash', input: { command } }] },
+        { text: 'Ok' },
+      ]);
+      const { messageId } = await member.send('Go on');
+      const answered = async () => {
+        const { messages, assistant } = await member.read();
+        const isLast =
+          messages.findLast(({ sender }) => sender.kind === 'member')?.messageId === messageId;
+        return isLast && assistant.state;
+      };
+      await expect.poll(answered).toMatch(/waiting|idle/);
+      if ((await answered()) === 'idle') return false;
+      const { messageId: question } = (await member.messages()).at(-1)!;
+      await member.answer(question, { kind: 'select', optionId: 'allow' });
+      await eventually(answered).toBe('idle');
+      return true;
     };
-    await expect.poll(answered).toMatch(/waiting|idle/);
-    if ((await answered()) === 'idle') return false;
-    const { messageId: question } = (await member.messages()).at(-1)!;
-    await member.answer(question, { kind: 'select', optionId: 'allow' });
-    await eventually(answered).toBe('idle');
-    return true;
-  };
-  expect([await visit(robin), await visit(alex)]).toEqual([true, false]);
-  const removal = `/space/v1/spaces/${space.id}/members/batch-remove`;
-  expect((await owner('POST', removal, { member_ids: ['user-robin'] })).status).toBe(200);
-  expect([await visit(alex), await visit(alex)]).toEqual([true, false]);
-});
+    expect([await visit(robin), await visit(alex)]).toEqual([true, false]);
+    const removal = `/space/v1/spaces/${space.id}/members/batch-remove`;
+    expect((await owner('POST', removal, { member_ids: ['user-robin'] })).status).toBe(200);
+    expect([await visit(alex), await visit(alex)]).toEqual([true, false]);
+  },
+);

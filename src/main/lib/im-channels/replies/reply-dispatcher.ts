@@ -27,7 +27,10 @@ interface Deps {
   live: LiveReplies;
   answers: AnswerDelivery;
   openReplies: OpenReplies;
-  bridge: Pick<ImPermissionBridge, 'clearInterceptors' | 'invalidateForIdentitySwitch' | 'noteAnswer'>;
+  bridge: Pick<
+    ImPermissionBridge,
+    'clearInterceptors' | 'invalidateForIdentitySwitch' | 'noteAnswer'
+  >;
   log: CategoryLogger;
 }
 

@@ -227,12 +227,10 @@ test.each(['open', 'pairing'] as const)(
       chat
         .asUser(() => services.listPeople())
         .map(({ bindingKey, subjectName, latestWords }) => [bindingKey, subjectName, latestWords]);
-    await expect
-      .poll(listed)
-      .toEqual([
-        ['direct:U2', 'Ann', 'Hello'],
-        ['direct:U1', 'Ann', 'Where is my report?'],
-      ]);
+    await expect.poll(listed).toEqual([
+      ['direct:U2', 'Ann', 'Hello'],
+      ['direct:U1', 'Ann', 'Where is my report?'],
+    ]);
   },
 );
 

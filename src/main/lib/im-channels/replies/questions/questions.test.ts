@@ -140,7 +140,8 @@ test.each([
   });
   await asked(takes ? 'rm -r build' : 'Shall I send');
   await vi.waitFor(() => expect(say('yes')).toBe(takes));
-  if (!takes) expect([settled.length, press(`card:${id}`, 'ann')]).toEqual([0, true]);
+  // The card still waits.
+  expect(press(`card:${id}`, 'ann')).toBe(!takes);
   await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }]));
   expect(countQuestions()).toBe(takes ? 2 : 1);
 });
