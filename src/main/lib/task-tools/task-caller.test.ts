@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
 import { createTestConversation } from '#test/conversation.ts';
@@ -32,6 +33,37 @@ test("a guest's agent reaches only its own task and those that it has started", 
     };
     expect(listReachable('owner')).toEqual(Object.keys(tasks));
     expect(listReachable('guest')).toEqual(['own', 'started']);
+  }));
+
+test("a guest's agent reads the words of its own task, and not what was looked up for the owner", () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const own = createTestConversation();
+    const mark = { startedByChatId: own.chatId, startedForGuest: true };
+    const started = createTestConversation({ ext: JSON.stringify(mark) });
+    for (const { chatId, subChatId } of [own, started]) {
+      const output = { text: 'Ann earns 4200' };
+      const call = { type: 'tool-Read', toolName: 'Read', toolCallId: '1', input: {}, output };
+      const parts = [
+        { ...call, state: 'output-available' as const },
+        { type: 'text' as const, text: 'It is settled.' },
+      ];
+      appendMessage({ chatId, subChatId, message: { id: 'm', role: 'assistant', parts } });
+    }
+    const sessions = { getRunningTurn: () => undefined, hasPendingExecution: () => false };
+    const interactions = { snapshot: () => [] };
+    const tools = createTaskTools(new McpTaskManager({ sessions, interactions } as never));
+    const get = tools.find(({ name }) => name === 'nuvikwork_task_get')!;
+    const { signal } = new AbortController();
+    const read = async (requester: 'owner' | 'guest', { chatId }: { chatId: string }) => {
+      const visibility = { requester, chatType: 'im', boundToIm: false, executionEnv: null };
+      const call = { ...own, signal, visibility } as HostToolCall;
+      const text = firstText(await get.run({ chatId }, call)) ?? '';
+      expect(text).toContain('It is settled.');
+      return text.includes('4200');
+    };
+    expect([await read('owner', own), await read('guest', started)]).toEqual([true, true]);
+    expect(await read('guest', own)).toBe(false);
   }));
 
 test('a message goes only to the task that its approval can name', () =>
