@@ -1,5 +1,8 @@
-import type { Dispose } from '#shared/async/disposable.ts';
+import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { channelChanges } from '../identity/loaded-channels.ts';
 import { admitMessage } from '../pairing/admission.ts';
 import { createPairing } from '../pairing/create-pairing.ts';
 import { listPeople } from '../pairing/list-people.ts';
@@ -91,6 +94,8 @@ export function createInboundServices(
     const { needsPairing, isPaired } = pairingManager.checkChatPairingStatus(imChatId);
     return !needsPairing || isPaired;
   };
+  const endTurns = (): Promise<void> =>
+    endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs);
   const setOwnAccount: PairingManager['setOwnAccount'] = (channelId, accountKey, isOwn) => {
     pairingManager.setOwnAccount(channelId, accountKey, isOwn);
     endFormerOwnersTurns(isOwner, getChatSessions());
@@ -132,7 +137,7 @@ export function createInboundServices(
       channels,
       pairings,
       setOwnAccount,
-      endTurns: () => endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs),
+      endTurns,
       log,
     }),
     pairings,
@@ -144,8 +149,23 @@ export function createInboundServices(
     bindings,
     targets,
 
-    /** Offers the channel tools until disposed. */
-    start: (): Dispose => registerChannelTools({ channels, chats, targets, isOwner, environment }),
+    /** Offers the channel tools, and ends what was asked by people who may no longer write, until disposed. */
+    start(): Dispose {
+      const scope = requireChatIdentityScope();
+      const disposals = [
+        registerChannelTools({ channels, chats, targets, isOwner, environment }),
+        channelChanges.on((channelId) => {
+          const end = async (): Promise<void> => {
+            // The user may have closed the channel to strangers. Settings that cannot be read forbid nothing.
+            if (channels.getConfig(channelId)) await endTurns();
+          };
+          runWithChatIdentityScope(scope, end).catch((error: unknown) =>
+            log.warn('Failed to end forbidden turns', { error: errorMessage(error) }),
+          );
+        }),
+      ];
+      return () => disposeAll(disposals);
+    },
 
     /** Forgets everything that belongs to the identity that leaves. */
     invalidateForIdentitySwitch(): void {

@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { channelChanges } from '../identity/loaded-channels.ts';
 import type { ChannelPluginInput } from '../plugins/channel-plugin.ts';
 import {
   createInboundFixture,
@@ -234,10 +235,25 @@ test.each(['open', 'pairing'] as const)(
   },
 );
 
+test('a channel that is closed to strangers ends what the agent does for them', async () => {
+  const fixture = await createInboundFixture();
+  const { chat, services, settings } = fixture;
+  onTestFinished(chat.asUser(() => services.start()));
+  const slow = { text: 'Done.', wait: 60_000 };
+  chat.account.backend.models.arrange(Array.from({ length: 4 }, () => slow));
+  for (const text of ['long work', 'next']) await fixture.deliver({ text });
+  channelChanges.emit('slack');
+  expect(chat.sessions.getRunningTaskIds()).toHaveLength(1);
+  settings.accessPolicy = 'pairing';
+  channelChanges.emit('slack');
+  await expect.poll(() => chat.sessions.getRunningTaskIds()).toEqual([]);
+  expect(chat.asUser(() => turnInputRepository.getQueueCounts())).toEqual([]);
+});
+
 test('taking back "This is me" ends what runs with the rights of the owner', async () => {
   const fixture = await createInboundFixture();
   const { chat, services } = fixture;
-  services.start();
+  chat.asUser(() => services.start());
   const mark = (isOwn: boolean) =>
     chat.asUser(() => services.setOwnAccount('slack', 'direct:U1', isOwn));
   const slow = { text: 'Done.', wait: 60_000 };

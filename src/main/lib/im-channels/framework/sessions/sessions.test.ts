@@ -113,7 +113,7 @@ test('only the owner sees the tasks and binds conversations to them', async () =
   const fixture = await createInboundFixture();
   const { chat, services } = fixture;
   const { pairingManager, pairings } = services;
-  services.start();
+  chat.asUser(() => services.start());
   await chat.submit('Private');
   await chat.idle();
   const group = { conversationId: 'G1', conversationType: 'group' } as const;
@@ -156,7 +156,7 @@ test.each([
     createTestPlugin({ security: { supportedAccessPolicies: ['open'], ...security } }),
   );
   const { chat, services } = fixture;
-  services.start();
+  chat.asUser(() => services.start());
   const requesters: string[] = [];
   chat.extensions.scopes.register(({ policy }) => {
     requesters.push(policy.requester);
@@ -183,7 +183,7 @@ test.each([
 test('what a guest has written gets no full access through the next message of the owner', async () => {
   const fixture = await createInboundFixture();
   const { chat, services } = fixture;
-  services.start();
+  chat.asUser(() => services.start());
   const modes: string[] = [];
   chat.extensions.scopes.register(({ policy }) => {
     modes.push(getTurnMode(policy, 'full_access'));
@@ -259,7 +259,7 @@ test('a skill is found by its name in any case, and its mention alone is read as
 test('an agent sends files only from where it may, and only while the channel is connected', async () => {
   const fixture = await createInboundFixture();
   const { chat, services, tools } = fixture;
-  services.start();
+  chat.asUser(() => services.start());
   const { id, subChatId } = await openConversation(fixture);
   const visibility = {
     requester: 'guest' as const,
@@ -350,7 +350,7 @@ test('a bound task hands work to the conversation, with no more rights than it h
     createTestPlugin({ security: { supportedAccessPolicies: ['open'], belongsToOnePerson: true } }),
   );
   const { chat, services, tools } = fixture;
-  services.start();
+  chat.asUser(() => services.start());
   const { subChatId } = await openConversation(fixture);
   await fixture.deliver({ text: '/bind 1' });
   await chat.submit('Ask them');
