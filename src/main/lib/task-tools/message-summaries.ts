@@ -6,11 +6,8 @@ import { isToolPart } from '#shared/messages/message-accumulator.ts';
 const maxValueLength = 500;
 const maxTextLength = 2000;
 
-export function summarizeMessage(
-  { id, role, parts, createdAt }: StoredMessage,
-  withCalls: boolean,
-) {
-  const calls = withCalls && role === 'assistant' ? parts.filter(isToolPart) : [];
+export function summarizeMessage({ id, role, parts, createdAt }: StoredMessage) {
+  const calls = role === 'assistant' ? parts.filter(isToolPart) : [];
   const toolCalls = calls.filter(({ toolCallId }) => toolCallId).map(summarizeToolCall);
   return {
     id,

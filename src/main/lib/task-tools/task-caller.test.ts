@@ -3,6 +3,7 @@ import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -43,10 +44,10 @@ test("a guest's agent reads the words of its own task, and not what was looked u
     const started = createTestConversation({ ext: JSON.stringify(mark) });
     for (const { chatId, subChatId } of [own, started]) {
       const output = { text: 'Ann earns 4200' };
-      const call = { type: 'tool-Read', toolName: 'Read', toolCallId: '1', input: {}, output };
-      const parts = [
-        { ...call, state: 'output-available' as const },
-        { type: 'text' as const, text: 'It is settled.' },
+      const call = { toolName: 'Read', toolCallId: '1', input: {}, output };
+      const parts: MessagePart[] = [
+        { type: 'tool-Read', state: 'output-available', ...call },
+        { type: 'text', text: 'It is settled.' },
       ];
       appendMessage({ chatId, subChatId, message: { id: 'm', role: 'assistant', parts } });
     }

@@ -162,8 +162,6 @@ export class McpTaskManager {
     const page = readRecentMessages({ subChatId, limit, beforeSequence });
     const last = skipped === 0 ? page.messages.at(-1) : undefined;
     const { error: failure } = this.#notifications.get(subChatId) ?? {};
-    // In its own task, a guest's agent would learn what was looked up for the owner.
-    const withCalls = !caller.isConfined || chatId !== caller.chatId;
     const hasAnswer = last?.role === 'assistant' && !this.#isBusy(task);
     return {
       success: true as const,
@@ -181,7 +179,12 @@ export class McpTaskManager {
       ...(failure && { failure: shorten(failure) }),
       sessionMemory,
       totalMessages: entries.length,
-      messages: page.messages.map((message) => summarizeMessage(message, withCalls)),
+      messages: page.messages.map((message) => {
+        const { toolCalls, ...words } = summarizeMessage(message);
+        // In its own task, a guest's agent would learn what was looked up for the owner.
+        const isHidden = !toolCalls || (caller.isConfined && chatId === caller.chatId);
+        return isHidden ? words : { ...words, toolCalls };
+      }),
     };
   }
 
