@@ -87,6 +87,8 @@ test('the assistant reads a task, and continues it until the user writes in it',
   // The same message does not hand the task over again.
   await phone.send('session/prompt', prompt('Let me'));
   await chat.idle();
+  // Its messages are still there, and the user's next one may only say "Thanks".
+  expect(modes.slice(3)).toEqual(['request_approval']);
   await expect(assistant.continue('More')).rejects.toThrow('once they have mentioned it');
   assistant.mention('m2');
   const { begun, end } = arrangeLongTurn(chat, ['Done.']);
