@@ -46,7 +46,8 @@ export function createHostOpenTool(deps: Deps): BuiltinTool {
     audience: notGuests,
     isForMainAgent: true,
     // A web address is admitted when it is opened.
-    needsApproval: ({ target }) => !isRecord(target) || !Object.hasOwn(urlFlags, `${target.type}`),
+    needsApproval: ({ target }) =>
+      !isRecord(target) || !Object.hasOwn(urlFlags, String(target.type)),
     description:
       "Opens a file of this task or a web page on the user's screen. Use it only when the user asks for that.",
     inputSchema: toInputSchema(offeredSchema),
