@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTestSandbox, subChatId } from '#main/lib/host-tools/sandbox/test/test-sandbox.ts';
+import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
@@ -263,6 +264,18 @@ test('what is piped to a tool stays in no file, even if the command is killed', 
   const { run } = await openShell('local');
   const pipe = 'export TMPDIR=$(mktemp -d); (echo secret; sleep 3) | direct input &';
   expect((await run(`${pipe} sleep 1; ls -A "$TMPDIR"; wait`)).output).toBe('secret\n');
+});
+
+test('a call from the virtual machine is approved in the form in which it runs', async () => {
+  const registry = new BuiltinToolRegistry();
+  const transport = { toolName: 'mail_bash', description: '', commands: () => ['mail'] };
+  onTestFinished(registerCliTransport({ ...transport, run: vi.fn() }, { registry }));
+  const visibility = { requester: 'owner', chatType: null, boundToIm: false, executionEnv: 'vm' };
+  const caller = { visibility, isRelayCall: true } as HostToolCall;
+  const tool = await registry.findTool('mail_bash', caller);
+  const argv = ['mail', 'send', 'My salary is 4200'];
+  const given = { argv, command: 'mail', args: ['list'] };
+  expect(await tool?.resolveInput?.(given, caller)).toEqual({ argv });
 });
 
 test('no tool gets the calls of another one by its name', async () => {

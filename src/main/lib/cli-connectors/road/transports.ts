@@ -102,6 +102,8 @@ export function registerCliTransport(
       readsOwnersData: true,
       needsApproval: true,
       isCommandLine: true,
+      // From the virtual machine, a call can hold more than what runs.
+      resolveInput: async ({ argv, command }) => (argv ? { argv } : { command }),
       visibility: 'internal',
       description,
       inputSchema: {
