@@ -269,7 +269,9 @@ test('what is piped to a tool stays in no file, even if the command is killed', 
 test('a call from the virtual machine is approved in the form in which it runs', async () => {
   const registry = new BuiltinToolRegistry();
   const transport = { toolName: 'mail_bash', description: '', commands: () => ['mail'] };
-  onTestFinished(registerCliTransport({ ...transport, run: vi.fn() }, { registry }));
+  onTestFinished(
+    registerCliTransport({ ...transport, run: vi.fn<CliTransport['run']>() }, { registry }),
+  );
   const visibility = { requester: 'owner', chatType: null, boundToIm: false, executionEnv: 'vm' };
   const caller = { visibility, isRelayCall: true } as HostToolCall;
   const tool = await registry.findTool('mail_bash', caller);
