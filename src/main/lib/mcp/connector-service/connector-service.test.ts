@@ -71,6 +71,16 @@ it('a subscription outlasts a pause of its identity, and then hears what it has 
   expect(seen).toEqual([0, 1]);
 });
 
+it.each(['nk-builtin', 'plugin:kit:crm', 'nkapp.com.example.notes', 'Workbench.quotes'])(
+  'no connector of a user can be called %s, which another part goes by',
+  async (name) => {
+    const { service, scope } = await startTestRuntime();
+    await expect(service.createCustomMcpServer(scope!, name, remote)).rejects.toThrow(
+      'PROTECTED_FIELD',
+    );
+  },
+);
+
 it('imports new connectors with their secrets, and repairs those that had lost them', async () => {
   const { service, scope } = await startTestRuntime();
   const { imports } = service;

@@ -14,11 +14,13 @@ import { getCliExecutionMode } from './cli/execution-mode.ts';
 import { ConnectorServiceError } from './service-error.ts';
 
 const reservedNames = new Set([builtinServerName, computerUseConnectorName]);
+/** A connector of such a name would get the calls that are meant for a plugin, an installed application or a workbench. */
+const reservedPrefix = /^(?:plugin:|nkapp\.|workbench\.)/i;
 const maxNameLength = 100;
 
-/** Returns whether the name belongs to the application, or has the form of a plugin's connector. */
+/** Returns whether the name belongs to the application, or has the form in which it names what is installed. */
 export function isReservedServerName(name: string): boolean {
-  return reservedNames.has(name.toLowerCase()) || name.startsWith('plugin:');
+  return reservedNames.has(name.toLowerCase()) || reservedPrefix.test(name);
 }
 
 /** Says why a user cannot add an entry under its name. */
