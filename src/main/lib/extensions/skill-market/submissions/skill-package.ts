@@ -29,7 +29,7 @@ interface Deps {
 export const MAX_SKILL_PACKAGE_SIZE = 50 * 1024 * 1024;
 
 /** Where and how a skill was installed says nothing about the skill itself. */
-const installationFields = {
+export const installationFields = {
   disabled: undefined,
   enabled_at: undefined,
   install_source: undefined,

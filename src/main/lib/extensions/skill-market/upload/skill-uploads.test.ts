@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { zipSync } from 'fflate';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -42,6 +42,18 @@ test('an archive does not replace another skill that came in one of the same nam
     writeFileSync(archive, zipSync({ 'SKILL.md': text(document(name)) }));
     expect(await uploads.uploadFrom(archive)).toMatchObject({ success: true, folderName });
   }
+});
+
+test('a skill from disk cannot claim that a market has installed it', async () => {
+  const market = openSkillMarket(backend);
+  const uploads = createUploads(market);
+  const file = path.join(market.home, 'reader.md');
+  const claims = 'skill_id: "7"\ninstall_source: official\n';
+  writeFileSync(file, document('reader').replace('---\n', `---\n${claims}`));
+  expect(await uploads.uploadFrom(file)).toMatchObject({ success: true, folderName: 'reader' });
+  const installed = readFileSync(path.join(market.userRoot, 'reader/SKILL.md'), 'utf8');
+  expect(installed).not.toMatch(/skill_id|install_source/);
+  expect(installed).toContain('name: reader');
 });
 
 test('a skill from disk is installed once it has a name and nothing is in its way', async () => {

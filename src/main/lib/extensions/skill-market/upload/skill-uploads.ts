@@ -14,10 +14,12 @@ import {
   readNamedSkillMd,
   skillDocumentName,
   skillDocumentPath,
+  updateSkillMd,
 } from '../../skills/skill-document.ts';
 import type { SkillService } from '../../skill-management/skill-service.ts';
 import type { InstallServiceImpl } from '../install/install-service.ts';
 import { copyPackageFolder } from '../../plugins/package/package-files.ts';
+import { installationFields } from '../submissions/skill-package.ts';
 import { admitStagedSkill, findSkillDir, unpackSkill } from '../install/staged-skill.ts';
 
 interface Deps {
@@ -138,6 +140,8 @@ export class SkillUploads {
     replace: boolean,
   ): Promise<void> {
     const { installer } = this.#deps;
+    // Only an installation from a market may say so.
+    await updateSkillMd(skillDir, { ...installationFields, skill_id: undefined });
     const approved = await installer.approve(skillDir, temporary);
     await installer.place(approved, folderName, {
       replace,
