@@ -147,14 +147,14 @@ test('a plugin does not take over the connector of another one with the same nam
 
 test("an update changes the connector but keeps the user's values", async () => {
   const { connectors, install, store, scope, readiness } = await openConnectors();
-  const publish = (header: string): string =>
+  const publish = (header: string, host = '127.0.0.1:1'): string =>
     install('kit', {
       ...salesKit(),
       '.mcp.json': {
         mcpServers: {
           crm: {
             type: 'streamable-http',
-            url: 'http://127.0.0.1:1/mcp',
+            url: `http://${host}/mcp`,
             headers: { [header]: '${API_KEY}', Region: '${REGION:-eu}' },
           },
           broken: 'x',
@@ -173,6 +173,10 @@ test("an update changes the connector but keeps the user's values", async () => 
     headers: { New: '${API_KEY}', Region: 'eu' },
     _parameters: { API_KEY: 'secret' },
   });
+  // The user has given the key to the other server.
+  publish('New', '127.0.0.1:2');
+  await connectors.synchronize(scope);
+  expect(store.byName(scope, 'plugin:kit:crm')?.config).not.toHaveProperty('_parameters');
 });
 
 test('forgets the connectors of removed plugins only', async () => {
