@@ -66,10 +66,9 @@ export function describeReplaced({
   installedVersion,
   findsData,
   hasNamesake,
-}: Pick<
-  SelectedAppPackage,
-  'installedName' | 'installedVersion' | 'findsData' | 'hasNamesake'
->): string | undefined {
+}: Pick<SelectedAppPackage, 'installedName' | 'installedVersion' | 'findsData' | 'hasNamesake'>):
+  | string
+  | undefined {
   const texts = [
     hasNamesake && t('apps.install.hasNamesake'),
     installedName !== undefined &&

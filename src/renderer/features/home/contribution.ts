@@ -1,7 +1,7 @@
 import { disposeAll } from '#shared/async/disposable.ts';
 import { getDefaultStore } from 'jotai';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { endTypingInFrame } from '#renderer/platform/composer/typing-in-frame.ts';
+import { endTypingInFrame } from '#renderer/platform/embedded-apps/typing-in-frame.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { firstMessageAtom } from './first-message.ts';

@@ -310,7 +310,9 @@ export class AppAgentConnectors {
     const known = this.#known.get(installationId);
     if (known && !this.#unreadable.has(installationId)) return known;
     const all = Object.entries(await this.#fileOf(appId).read());
-    const stored = Object.fromEntries(all.filter(([, one]) => one.installationId === installationId));
+    const stored = Object.fromEntries(
+      all.filter(([, one]) => one.installationId === installationId),
+    );
     const configs = Object.fromEntries(
       Object.entries(stored).map(([serverName, { config }]) => [serverName, config]),
     );

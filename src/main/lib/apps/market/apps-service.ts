@@ -576,7 +576,11 @@ function isHidden(record: Pick<ManagementItem, 'presentation'> | undefined): boo
 
 /** Returns what users take for the same name. */
 function readableName(app: NamedApp): string {
-  return nameOfApp(app, getLanguage()).normalize('NFKC').toLowerCase().replaceAll(/\s+/g, ' ').trim();
+  return nameOfApp(app, getLanguage())
+    .normalize('NFKC')
+    .toLowerCase()
+    .replaceAll(/\s+/g, ' ')
+    .trim();
 }
 
 /** Returns what pages learn about an installed application. */

@@ -1,7 +1,7 @@
 import type { OpenedTask, ViewMessage } from '#shared/apps/alerts.ts';
 import type { AppToastChange, AppToastInput } from '#shared/apps/toasts.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { endTypingInFrame } from '../../composer/typing-in-frame.ts';
+import { endTypingInFrame } from '../typing-in-frame.ts';
 import { toast } from '../../design/toast.tsx';
 import { withLabel } from '../../locale/format.ts';
 import { createPageLogger } from '../../logging/page-logger.ts';
