@@ -4,6 +4,7 @@ import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { hasLaunchAtom, latestTaskAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
+import { endTypingInFrame } from '#renderer/platform/embedded-apps/typing-in-frame.ts';
 import { isUserWriting } from '#renderer/platform/embedded-apps/user-action.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
@@ -140,6 +141,7 @@ export default function ViewTabsCompanion({
         if (!view) return { closeOutcome: 'stale', changed: false };
         if (!(await view.prepareClose())) return { closeOutcome: 'cancelled', changed: false };
         await admit();
+        endTypingInFrame();
         viewFrames.close(layoutId);
         panel.close(tab);
         return { closeOutcome: 'closed', changed: true };
@@ -152,10 +154,6 @@ export default function ViewTabsCompanion({
   return null;
 }
 
-/**
- * Tells whether the user may be typing. What they type for somebody else, such as a password in the browser beside the
- * task, must not end up in a message to the application's agent.
- */
 const notOpen = 'The conversation is not open in this window';
 const isKept = 'The user keeps the open view because of unsaved work';
 const hidden = { active: false, visible: false, revision: 1 };
