@@ -1,7 +1,10 @@
 import { disposeAll } from '#shared/async/disposable.ts';
 import { getDefaultStore } from 'jotai';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import { endTypingInFrame } from '#renderer/platform/embedded-apps/typing-in-frame.ts';
+import {
+  endTypingInFrame,
+  followFramePresses,
+} from '#renderer/platform/embedded-apps/typing-in-frame.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { firstMessageAtom } from './first-message.ts';
@@ -13,6 +16,7 @@ export const homeContribution: WorkbenchContribution = {
   id: 'workbench.contrib.home',
   activate() {
     const ends = [
+      followFramePresses(),
       commandRegistry.register(
         RENDERER_COMMANDS.TASK_NEW,
         (text?: string) => {

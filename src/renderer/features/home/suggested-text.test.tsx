@@ -25,11 +25,11 @@ it('sends no text of a page in a frame by a key that was typed for the page', as
   const frame = document.body.appendChild(document.createElement('iframe'));
   onTestFinished(() => frame.remove());
   frame.focus();
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
   await commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, 'Upload the notes');
   await waitFor(() => expect(box.value).toBe('Upload the notes'));
   expect(document.activeElement).toBe(box);
-  vi.useFakeTimers({ toFake: ['performance'], now: performance.now() });
-  onTestFinished(() => void vi.useRealTimers());
   await user.keyboard('n{Enter}');
   expect(begin).not.toHaveBeenCalled();
   expect(box.value).toBe('Upload the notes');
