@@ -13,3 +13,10 @@ export function editText(
   // oxlint-disable-next-line typescript/no-deprecated
   document.execCommand(text ? 'insertText' : 'delete', false, text);
 }
+
+/** Adds a word at the end of the field's text as typing does. */
+export function appendWord(field: HTMLTextAreaElement | HTMLInputElement, word: string): void {
+  const separator = /\S$/.test(field.value) ? ' ' : '';
+  const end = field.value.length;
+  editText(field, separator + word, { start: end, end });
+}

@@ -1,18 +1,16 @@
 import { FolderPlus, Paperclip, Plus } from 'lucide-react';
-import { useContext, useState, type RefObject } from 'react';
+import { useContext, useState } from 'react';
 import { IconButton } from '../design/icon-button.tsx';
 import { Menu } from '../design/menu.tsx';
 import { t } from '../locale/t.ts';
 import { useComposerSections } from '../workbench/use-composer-sections.ts';
 import type { Mention } from './draft.ts';
-import { RestingMenusContext } from './quiet-menu.tsx';
+import { MessageBoxContext, RestingMenusContext } from './quiet-menu.tsx';
 
 interface PlusMenuProps {
   /** The key of the message's draft. */
   conversation: string;
   directory: string | undefined;
-  /** The message box, which gets the focus back when the menu closes. */
-  box: RefObject<HTMLElement | null>;
   onAttach?: () => void;
   onAddFolder?: () => void;
   onMention: (mention: Mention) => void;
@@ -25,13 +23,13 @@ interface PlusMenuProps {
 export function PlusMenu({
   conversation,
   directory,
-  box,
   onAttach,
   onAddFolder,
   onMention,
 }: PlusMenuProps) {
   const [isOpen, setIsOpen] = useState(false);
   const sections = useComposerSections('plus', { isOpen, directory, conversation });
+  const messageBox = useContext(MessageBoxContext);
   const restingMenus = useContext(RestingMenusContext);
   // They join the map anew whenever they are rendered, but have to stay in their places.
   const settings = isOpen
@@ -39,7 +37,7 @@ export function PlusMenu({
     : [];
   return (
     <Menu
-      focusAfter={box}
+      focusAfter={messageBox}
       onOpenChange={setIsOpen}
       entries={[
         ...(onAttach ? [{ icon: Paperclip, label: t('composer.attach'), onSelect: onAttach }] : []),

@@ -1,5 +1,13 @@
 import { ChevronDown, type LucideIcon } from 'lucide-react';
-import { createContext, useContext, useEffect, type ComponentProps, type RefObject } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  type ReactNode,
+  type RefObject,
+  useContext,
+  useEffect,
+  useState,
+} from 'react';
 import { Button } from '../design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { Menu, type MenuEntry, type MenuItem } from '../design/menu.tsx';
@@ -15,6 +23,21 @@ export type RestingMenus = Map<string, MenuItem>;
 
 /** Provided by a message box with a "+" menu. */
 export const RestingMenusContext = createContext<RestingMenus | undefined>(undefined);
+
+interface ToolbarMenusProps {
+  box: RefObject<HTMLElement | null>;
+  children: ReactNode;
+}
+
+/** Surrounds the menus of a message box with a "+" menu. */
+export function ToolbarMenus({ box, children }: ToolbarMenusProps) {
+  const [restingMenus] = useState<RestingMenus>(() => new Map());
+  return (
+    <MessageBoxContext value={box}>
+      <RestingMenusContext value={restingMenus}>{children}</RestingMenusContext>
+    </MessageBoxContext>
+  );
+}
 
 interface QuietMenuProps {
   /** The name of the setting. */

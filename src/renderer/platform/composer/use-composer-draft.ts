@@ -1,6 +1,7 @@
-import { atom, useAtom, useStore } from 'jotai';
+import { atom, useAtom, useSetAtom, useStore } from 'jotai';
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { showErrorToast, toast } from '../design/toast.tsx';
+import { useRpc } from '../identity/page-context.ts';
 import { t } from '../locale/t.ts';
 import { isCancelled, isConnectionLost } from '../rpc/error-classifiers.ts';
 import { readFiles, type SaveUpload } from './attach-files.ts';
@@ -24,35 +25,11 @@ interface Options {
   onUpload?: SaveUpload;
 }
 
-/** The drafts whose messages are being delivered. Delivery continues after their composer unmounts. */
-const deliveringAtom = atom(() => new Set<object>());
-/** How each draft's latest composer sends. A later message can have another model or folder than the one before. */
-const sendersAtom = atom(() => new WeakMap<object, Options['onSend']>());
-
-/** Returns a conversation's draft with the operations that edit and send it. */
-export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }: Options) {
-  const draftAtom = useDraftAtom(conversation);
-  const [draft, setDraft] = useAtom(draftAtom);
-  const store = useStore();
+/** Reads and uploads the files that the user adds. */
+function useAttaching(add: (added: readonly Attachment[]) => void, onUpload?: SaveUpload) {
   /** Resolves when the added files have been read, to whether all of them were. */
   const attached = useRef(Promise.resolve(true));
   const [attachingCount, setAttachingCount] = useState(0);
-
-  const edit = (change: Partial<Draft>): void =>
-    setDraft((now) => ({ ...now, ...change, userMessageId: undefined }));
-  /** The mentions that the text has had, because undoing and pasting bring them back as plain text. */
-  const mentioned = useRef(new Map<string, Mention>());
-  const write = (text: string): void =>
-    setDraft((now) => {
-      for (const mention of now.mentions) mentioned.current.set(mention.label, mention);
-      const mentions = [...mentioned.current.values()].filter(({ label }) => text.includes(label));
-      return { ...now, text, mentions, userMessageId: undefined };
-    });
-  /** Adds a mention, whose label must then be written into the text. */
-  const mention = (added: Mention): void => void mentioned.current.set(added.label, added);
-  const add = (added: readonly Attachment[]): void =>
-    edit({ attachments: [...store.get(draftAtom).attachments, ...added] });
-
   /** Returns whether all of the files could be attached. */
   const read = async (files: readonly File[], save: SaveUpload): Promise<boolean> => {
     setAttachingCount((count) => count + files.length);
@@ -73,7 +50,18 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
       results.every(Boolean),
     );
   };
+  return { attach, attachingCount, whenAttached: () => attached.current };
+}
 
+/** The drafts whose messages are being delivered. Delivery continues after their composer unmounts. */
+const deliveringAtom = atom(() => new Set<object>());
+/** How each draft's latest composer sends. A later message can have another model or folder than the one before. */
+const sendersAtom = atom(() => new WeakMap<object, Options['onSend']>());
+
+/** Returns a function that delivers the messages that have left the draft, one after another. A failure restores them. */
+function useDelivery(draftAtom: ReturnType<typeof useDraftAtom>, onSend: Options['onSend']) {
+  const store = useStore();
+  const setDraft = useSetAtom(draftAtom);
   useLayoutEffect(() => void store.get(sendersAtom).set(draftAtom, onSend));
   const deliver = async (): Promise<void> => {
     const delivering = store.get(deliveringAtom);
@@ -104,11 +92,44 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
   // Delivers the messages that were sent while the task was still being created.
   const deliverEarlier = useEffectEvent(deliver);
   useEffect(() => void deliverEarlier(), [draftAtom]);
+  return deliver;
+}
+
+/** Returns a conversation's draft with the operations that edit and send it. */
+export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }: Options) {
+  const draftAtom = useDraftAtom(conversation);
+  const [draft, setDraft] = useAtom(draftAtom);
+  const store = useStore();
+  const { chats } = useRpc();
+  const edit = (change: Partial<Draft>): void =>
+    setDraft((now) => ({ ...now, ...change, userMessageId: undefined }));
+  /** The mentions that the text has had, because undoing and pasting bring them back as plain text. */
+  const mentioned = useRef(new Map<string, Mention>());
+  const write = (text: string): void =>
+    setDraft((now) => {
+      for (const mention of now.mentions) mentioned.current.set(mention.label, mention);
+      const mentions = [...mentioned.current.values()].filter(({ label }) => text.includes(label));
+      return { ...now, text, mentions, userMessageId: undefined };
+    });
+  /** Adds a mention, whose label must then be written into the text. */
+  const mention = (added: Mention): void => void mentioned.current.set(added.label, added);
+  const add = (added: readonly Attachment[]): void =>
+    edit({ attachments: [...store.get(draftAtom).attachments, ...added] });
+  const remove = (attachment: Attachment): void => {
+    edit({ attachments: draft.attachments.filter((other) => other !== attachment) });
+    const { uploadedTo: subChatId, path } = attachment;
+    // An annotation in the same message can refer to the picture. What stays is deleted with the task.
+    if (subChatId !== undefined && path !== undefined && !draft.annotations?.length) {
+      chats.removeUpload.mutate({ subChatId, path }).catch(() => {});
+    }
+  };
+  const { attach, attachingCount, whenAttached } = useAttaching(add, onUpload);
+  const deliver = useDelivery(draftAtom, onSend);
 
   /** Empties the draft at once and delivers its content. A failed delivery restores it. */
   const send = async (): Promise<void> => {
     // A file that was dropped just before sending belongs to this message.
-    if (attachingCount > 0 && !(await attached.current)) return;
+    if (attachingCount > 0 && !(await whenAttached())) return;
     if (isEmptyDraft(store.get(draftAtom))) return;
     setDraft((now) => moveToOutgoing(now, now.mode ?? defaultMode));
     await deliver();
@@ -133,6 +154,7 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     write,
     mention,
     add,
+    remove,
     attach,
     attachingCount,
     send,
