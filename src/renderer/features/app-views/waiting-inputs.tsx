@@ -1,11 +1,11 @@
 import { useMutation } from '@tanstack/react-query';
-import { ArrowUp, CirclePause, Pencil, SendHorizontal, Trash } from 'lucide-react';
+import { CirclePause } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import * as z from 'zod/mini';
 import { useConversationContext } from '#renderer/platform/conversation/conversation/use-conversation.ts';
+import { QueuedRow } from '#renderer/platform/conversation/queue/queued-row.tsx';
 import { QueuedTextField } from '#renderer/platform/conversation/queue/queued-text-field.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
-import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRemovedRowFocus } from '#renderer/platform/design/use-removed-row-focus.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -117,42 +117,19 @@ function InputRow({ item, subChatId, onChange, onMoveUp }: InputRowProps) {
   }
   const send = (['steer', 'sendNow'] as const).find((action) => allowedActions.includes(action));
   return (
-    <li
+    <QueuedRow
       ref={row}
-      className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover"
+      text={text}
+      title={error ?? text}
+      actions={{
+        onMoveUp,
+        send: send && { name: send, onSend: () => request({ action: send, ...shown }) },
+        onEdit: allowedActions.includes('edit') ? () => setIsEditing(true) : undefined,
+        onRemove: () => request({ action: 'remove', ...shown }),
+      }}
     >
-      <span className="min-w-0 flex-1 truncate" title={error ?? text}>
-        {text}
-      </span>
       {error && <span className="px-1 text-small text-danger">{t('queue.startFailed')}</span>}
-      <div className="flex opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
-        {onMoveUp && (
-          <IconButton size="small" icon={ArrowUp} label={t('queue.moveUp')} onClick={onMoveUp} />
-        )}
-        {send && (
-          <IconButton
-            size="small"
-            icon={SendHorizontal}
-            label={t(`queue.${send}`)}
-            onClick={() => request({ action: send, ...shown })}
-          />
-        )}
-        {allowedActions.includes('edit') && (
-          <IconButton
-            size="small"
-            icon={Pencil}
-            label={t('queue.edit')}
-            onClick={() => setIsEditing(true)}
-          />
-        )}
-        <IconButton
-          size="small"
-          icon={Trash}
-          label={t('queue.remove')}
-          onClick={() => request({ action: 'remove', ...shown })}
-        />
-      </div>
-    </li>
+    </QueuedRow>
   );
 }
 

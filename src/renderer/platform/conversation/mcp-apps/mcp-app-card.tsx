@@ -1,5 +1,5 @@
 import { Maximize2, Minimize2, RotateCw } from 'lucide-react';
-import { useLayoutEffect, useRef } from 'react';
+import { type RefObject, useLayoutEffect, useRef } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -33,19 +33,7 @@ export default function McpAppCard({ subChatId, toolCallId }: McpAppCardProps) {
   const { opened, document: shown, height } = state;
   const isLarge = displayMode === 'fullscreen';
   const isOwn = opened?.serverName === selfControlConnectorName;
-
-  useLayoutEffect(() => {
-    const element = card.current;
-    if (!isLarge || !element) return undefined;
-    // The top layer covers the window without moving the frame in the document, which would reload it.
-    element.popover = 'manual';
-    element.showPopover();
-    return () => {
-      element.hidePopover();
-      element.popover = null;
-    };
-  }, [isLarge]);
-
+  useTopLayer(card, isLarge);
   return (
     <figure
       ref={card}
@@ -81,14 +69,7 @@ export default function McpAppCard({ subChatId, toolCallId }: McpAppCardProps) {
           onClick={() => view?.setDisplayMode(isLarge ? 'inline' : 'fullscreen')}
         />
       </figcaption>
-      {shown.status === 'unavailable' && (
-        <div role="alert" className="flex items-center gap-3 px-3 pb-3 text-muted">
-          <span className="flex-1">{shown.message}</span>
-          <Button icon={RotateCw} onClick={retry}>
-            {t('common.retry')}
-          </Button>
-        </div>
-      )}
+      {shown.status === 'unavailable' && <ViewProblem message={shown.message} onRetry={retry} />}
       {shown.status === 'loading' && (
         <div className="px-3 pb-3">
           <Spinner />
@@ -120,4 +101,30 @@ function InteractionMirror({ view, opened }: { view: McpAppView; opened: McpAppF
     deliver: (interactions) => view.connection?.sendInteractions(interactions),
   });
   return null;
+}
+
+/** Covers the window with an element, which stays in its place in the document. */
+function useTopLayer(card: RefObject<HTMLElement | null>, isLarge: boolean): void {
+  useLayoutEffect(() => {
+    const element = card.current;
+    if (!isLarge || !element) return undefined;
+    // The top layer covers the window without moving the frame in the document, which would reload it.
+    element.popover = 'manual';
+    element.showPopover();
+    return () => {
+      element.hidePopover();
+      element.popover = null;
+    };
+  }, [card, isLarge]);
+}
+
+function ViewProblem({ message, onRetry }: { message: string; onRetry: () => void }) {
+  return (
+    <div role="alert" className="flex items-center gap-3 px-3 pb-3 text-muted">
+      <span className="flex-1">{message}</span>
+      <Button icon={RotateCw} onClick={onRetry}>
+        {t('common.retry')}
+      </Button>
+    </div>
+  );
 }

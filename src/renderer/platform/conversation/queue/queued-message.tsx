@@ -1,13 +1,13 @@
 import { useMutation } from '@tanstack/react-query';
-import { ArrowUp, Paperclip, Pencil, SendHorizontal, Trash } from 'lucide-react';
+import { Paperclip } from 'lucide-react';
 import { useState } from 'react';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
-import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { useRemovedRowFocus } from '#renderer/platform/design/use-removed-row-focus.ts';
 import { toast } from '#renderer/platform/design/toast.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { TurnInputQueueItem } from '#shared/chat-session/turn-queue.ts';
 import { useConversationContext, useConversationState } from '../conversation/use-conversation.ts';
+import { QueuedRow } from './queued-row.tsx';
 import { QueuedMessageEditor, useQueuedEdit } from './queued-message-editor.tsx';
 
 interface QueuedMessageProps {
@@ -62,49 +62,32 @@ export function QueuedMessage({ item, before }: QueuedMessageProps) {
     );
   }
   return (
-    <li
+    <QueuedRow
       ref={row}
-      className="group flex min-h-8 items-center gap-0.5 rounded-control pr-1 pl-2 hover:bg-hover"
+      text={promptPreview || (attachmentCount === 0 && t(nameContent(item)))}
+      title={errorMessage}
+      actions={
+        isSteering
+          ? undefined
+          : {
+              onMoveUp: before && source.queue?.reorder && moveUp,
+              send: canSend
+                ? isWorking
+                  ? { name: 'steer', onSend: () => steer.mutate() }
+                  : { name: 'sendNow', onSend: () => sendNow.mutate() }
+                : undefined,
+              onEdit: source.isLocal ? () => setIsEditing(true) : undefined,
+              onRemove: () => remove.mutate(),
+            }
+      }
     >
-      <span className="min-w-0 flex-1 truncate" title={errorMessage}>
-        {promptPreview || (attachmentCount === 0 && t(nameContent(item)))}
-      </span>
       {attachmentCount > 0 && (
         <span className="flex items-center gap-1 px-1 text-small text-muted">
           <Paperclip size={14} aria-hidden />
           {attachmentCount}
         </span>
       )}
-      {!isSteering && (
-        <div className="flex opacity-0 transition-opacity group-focus-within:opacity-100 group-hover:opacity-100">
-          {before && source.queue?.reorder && (
-            <IconButton size="small" icon={ArrowUp} label={t('queue.moveUp')} onClick={moveUp} />
-          )}
-          {canSend && (
-            <IconButton
-              size="small"
-              icon={SendHorizontal}
-              label={t(isWorking ? 'queue.steer' : 'queue.sendNow')}
-              onClick={() => (isWorking ? steer : sendNow).mutate()}
-            />
-          )}
-          {source.isLocal && (
-            <IconButton
-              size="small"
-              icon={Pencil}
-              label={t('queue.edit')}
-              onClick={() => setIsEditing(true)}
-            />
-          )}
-          <IconButton
-            size="small"
-            icon={Trash}
-            label={t('queue.remove')}
-            onClick={() => remove.mutate()}
-          />
-        </div>
-      )}
-    </li>
+    </QueuedRow>
   );
 }
 

@@ -26,18 +26,9 @@ import { useSecretDisplay } from './use-secret-display.ts';
 
 /** Shows the status and the actions of a finished answer. */
 export function AnswerEnd({ message }: { message: ShownMessage }) {
-  const { pieces, chat, subChat, source } = useConversationContext();
-  const { chats } = useRpc();
+  const { pieces, source } = useConversationContext();
   const replay = useReplay();
   const goOn = useContinue();
-  const copyViews = useCopyViews();
-  const fork = useMutation({
-    ...chats.fork.mutationOptions(),
-    onSuccess({ id: chatId }) {
-      copyViews(chat.id, chatId);
-      mainNavigation.navigate({ type: 'chat', chatId });
-    },
-  });
   const isLast = useConversationState(({ rows }) => {
     const last = rows.at(-1);
     return last?.kind === 'answer-end' && last.message === message;
@@ -90,17 +81,7 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
               }}
             />
           )}
-          {source.isLocal && taskStatus === 'completed' && (
-            <IconButton
-              icon={GitFork}
-              label={t('chat.fork')}
-              size="small"
-              onClick={() => {
-                if (fork.isPending) return;
-                fork.mutate({ chatId: chat.id, subChatId: subChat.id, messageId });
-              }}
-            />
-          )}
+          {source.isLocal && taskStatus === 'completed' && <ForkButton messageId={messageId} />}
           {feedbackTarget && (
             <Slot name="answer-actions" answer={feedbackTarget} scene={scene} isLast={isLast} />
           )}
@@ -110,6 +91,31 @@ export function AnswerEnd({ message }: { message: ShownMessage }) {
         {pieces && <pieces.AnswerReactions message={message} />}
       </div>
     </>
+  );
+}
+
+/** Starts another task with the conversation up to the answer. */
+function ForkButton({ messageId }: { messageId: string }) {
+  const { chat, subChat } = useConversationContext();
+  const { chats } = useRpc();
+  const copyViews = useCopyViews();
+  const fork = useMutation({
+    ...chats.fork.mutationOptions(),
+    onSuccess({ id: chatId }) {
+      copyViews(chat.id, chatId);
+      mainNavigation.navigate({ type: 'chat', chatId });
+    },
+  });
+  return (
+    <IconButton
+      icon={GitFork}
+      label={t('chat.fork')}
+      size="small"
+      onClick={() => {
+        if (fork.isPending) return;
+        fork.mutate({ chatId: chat.id, subChatId: subChat.id, messageId });
+      }}
+    />
   );
 }
 
