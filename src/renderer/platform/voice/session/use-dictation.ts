@@ -69,6 +69,44 @@ function finish(store: Store): void {
   else if (dictation?.phase === 'recording') dictation.run?.finish();
 }
 
+/** Calls `cancel` for the Escape key while nothing else needs it. */
+function useCancelWithEscape(
+  isActive: boolean,
+  box: DictationTarget['box'],
+  cancel: () => void,
+): void {
+  const cancelWithEscape = useEffectEvent((event: KeyboardEvent): void => {
+    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+    if (countOpenDialogs() > 0 || hasKeyOwner(event, box.current)) return;
+    event.preventDefault();
+    cancel();
+  });
+  useEffect(() => {
+    if (!isActive) return undefined;
+    // The window's listeners come later. They would stop the turn, deny an approval or close the quick pick.
+    const listen = (event: KeyboardEvent): void => cancelWithEscape(event);
+    document.addEventListener('keydown', listen);
+    return () => document.removeEventListener('keydown', listen);
+  }, [isActive]);
+}
+
+/** Calls `onToggle` for the button of a microphone if this is the newest text on the screen. */
+function useMicrophoneButton(onToggle: (trigger: string) => void): void {
+  const session = usePageSession();
+  const toggle = useEffectEvent(onToggle);
+  useEffect(() => {
+    const own = {};
+    shownTargets.push(own);
+    const stopListening = session.onDesktopEvent('onToggleVoiceRecording', ({ source }) => {
+      if (shownTargets.at(-1) === own) toggle(source);
+    });
+    return () => {
+      shownTargets.splice(shownTargets.indexOf(own), 1);
+      stopListening();
+    };
+  }, [session]);
+}
+
 /** Lets the user speak instead of typing. */
 export function useDictation(target: DictationTarget) {
   const session = usePageSession();
@@ -96,35 +134,12 @@ export function useDictation(target: DictationTarget) {
   };
 
   const isActive = active !== undefined && isRunning;
-  const cancelWithEscape = useEffectEvent((event: KeyboardEvent): void => {
-    if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
-    if (countOpenDialogs() > 0 || hasKeyOwner(event, target.box.current)) return;
-    event.preventDefault();
-    cancel();
-  });
-  useEffect(() => {
-    if (!isActive) return undefined;
-    // The window's listeners come later. They would stop the turn, deny an approval or close the quick pick.
-    const listen = (event: KeyboardEvent): void => cancelWithEscape(event);
-    document.addEventListener('keydown', listen);
-    return () => document.removeEventListener('keydown', listen);
-  }, [isActive]);
+  useCancelWithEscape(isActive, target.box, cancel);
 
-  const toggle = useEffectEvent((trigger: string): void => {
+  useMicrophoneButton((trigger) => {
     if (isRunning) finish(store);
     else void start(trigger);
   });
-  useEffect(() => {
-    const own = {};
-    shownTargets.push(own);
-    const stopListening = session.onDesktopEvent('onToggleVoiceRecording', ({ source }) => {
-      if (shownTargets.at(-1) === own) toggle(source);
-    });
-    return () => {
-      shownTargets.splice(shownTargets.indexOf(own), 1);
-      stopListening();
-    };
-  }, [session]);
 
   useEffect(
     () => () => {
