@@ -7,6 +7,7 @@ import {
   useState,
   type ReactNode,
   type Ref,
+  type RefObject,
 } from 'react';
 import { classNames } from './class-names.ts';
 
@@ -84,41 +85,9 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     return list.itemSizeCache.has(key) ? end <= top : start < top;
   };
 
-  // Stay at the end when the window shrinks.
-  useEffect(() => {
-    const frame = scroller.current;
-    if (!isAnchoredToEnd || !frame) return undefined;
-    let height = frame.clientHeight;
-    const observer = new ResizeObserver(() => {
-      if (frame.clientHeight < height && isAtEnd.current) virtualizer.scrollToEnd();
-      height = frame.clientHeight;
-    });
-    observer.observe(frame);
-    return () => observer.disconnect();
-  }, [isAnchoredToEnd, virtualizer]);
+  const openDownwards = useEndAnchor(virtualizer, scroller, { isAnchoredToEnd, isAtEnd });
 
-  /** Keeps an element in place when a click expands it, even though the list follows its end. */
-  const openDownwards = (clicked: Element): void => {
-    const row = clicked.closest('[role=listitem]');
-    if (!row) return;
-    virtualizer.setOptions({ ...virtualizer.options, anchorTo: 'start' });
-    // This observer fires after the virtualizer's, on the next layout.
-    const observer = new ResizeObserver(() => {
-      observer.disconnect();
-      virtualizer.setOptions({ ...virtualizer.options, anchorTo: 'end' });
-    });
-    observer.observe(row);
-  };
-
-  useImperativeHandle(ref, () => ({
-    scrollToIndex: (index) => virtualizer.scrollToIndex(index, { align: 'center' }),
-    scrollToEnd: () => virtualizer.scrollToEnd(),
-    scrollByPage(direction) {
-      const { clientHeight = 0 } = scroller.current ?? {};
-      scroller.current?.scrollBy(0, direction * clientHeight * 0.85);
-    },
-    revealIndex: (index) => virtualizer.scrollToIndex(index, { align: 'auto' }),
-  }));
+  useImperativeHandle(ref, () => createHandle(virtualizer, scroller));
 
   return (
     <div
@@ -156,6 +125,55 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
       </div>
     </div>
   );
+}
+
+type ListVirtualizer = ReturnType<typeof useVirtualizer<HTMLDivElement, Element>>;
+
+function createHandle(
+  virtualizer: ListVirtualizer,
+  scroller: RefObject<HTMLDivElement | null>,
+): VirtualListHandle {
+  return {
+    scrollToIndex: (index) => virtualizer.scrollToIndex(index, { align: 'center' }),
+    scrollToEnd: () => virtualizer.scrollToEnd(),
+    scrollByPage(direction) {
+      const { clientHeight = 0 } = scroller.current ?? {};
+      scroller.current?.scrollBy(0, direction * clientHeight * 0.85);
+    },
+    revealIndex: (index) => virtualizer.scrollToIndex(index, { align: 'auto' }),
+  };
+}
+
+/** Keeps the end in view when the window shrinks. Returns a function to call when the user has clicked an element. */
+function useEndAnchor(
+  virtualizer: ListVirtualizer,
+  scroller: RefObject<HTMLDivElement | null>,
+  { isAnchoredToEnd = false, isAtEnd }: { isAnchoredToEnd?: boolean; isAtEnd: RefObject<boolean> },
+): (clicked: Element) => void {
+  useEffect(() => {
+    const frame = scroller.current;
+    if (!isAnchoredToEnd || !frame) return undefined;
+    let height = frame.clientHeight;
+    const observer = new ResizeObserver(() => {
+      if (frame.clientHeight < height && isAtEnd.current) virtualizer.scrollToEnd();
+      height = frame.clientHeight;
+    });
+    observer.observe(frame);
+    return () => observer.disconnect();
+  }, [isAnchoredToEnd, isAtEnd, scroller, virtualizer]);
+
+  /** Keeps an element in place when a click expands it, even though the list follows its end. */
+  return (clicked) => {
+    const row = clicked.closest('[role=listitem]');
+    if (!row) return;
+    virtualizer.setOptions({ ...virtualizer.options, anchorTo: 'start' });
+    // This observer fires after the virtualizer's, on the next layout.
+    const observer = new ResizeObserver(() => {
+      observer.disconnect();
+      virtualizer.setOptions({ ...virtualizer.options, anchorTo: 'end' });
+    });
+    observer.observe(row);
+  };
 }
 
 /**
