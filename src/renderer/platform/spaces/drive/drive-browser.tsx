@@ -1,5 +1,5 @@
 import { FolderOpen, SearchX } from 'lucide-react';
-import { useCallback, useDeferredValue, useMemo, useState } from 'react';
+import { type ComponentProps, useCallback, useDeferredValue, useMemo, useState } from 'react';
 import { classNames } from '#renderer/platform/design/class-names.ts';
 import { SearchField } from '#renderer/platform/design/search-field.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
@@ -45,7 +45,6 @@ export function DriveBrowser({ scope, spaceId, collection, onOpen }: DriveBrowse
   const learningStates = useLearningStates(context, list.entries);
   const { uploads, list: runningUploads } = useSpaceUploads(context);
   const { act, dialog } = useDriveActions(platform, uploads);
-  const today = useToday();
 
   const upload = async (files: readonly File[]): Promise<void> => {
     try {
@@ -70,55 +69,6 @@ export function DriveBrowser({ scope, spaceId, collection, onOpen }: DriveBrowse
     [act],
   );
 
-  const renderList = () => {
-    if (list.isPending) return <SkeletonLines label={t('design.loading')} />;
-    if (list.isGone) {
-      const leave = { label: t('spaces.files'), onClick: () => setFolder(outermostFolder) };
-      const message = spaceFailureText(list.error);
-      return <CollaborationSpaceStatusPanel message={message} tone="error" primaryAction={leave} />;
-    }
-    if (list.error && list.entries.length === 0) {
-      const retry = { label: t('common.retry'), onClick: () => void list.retry() };
-      const message = spaceFailureText(list.error);
-      return <CollaborationSpaceStatusPanel message={message} tone="error" primaryAction={retry} />;
-    }
-    if (list.entries.length === 0) {
-      return query ? (
-        <EmptyState icon={SearchX} title={t('spaces.drive.noMatch')} />
-      ) : (
-        <EmptyState
-          icon={FolderOpen}
-          title={t('spaces.drive.empty')}
-          text={t('spaces.drive.empty.text')}
-        />
-      );
-    }
-    return (
-      <VirtualList
-        label={t('spaces.files')}
-        items={list.entries}
-        order={list.entries}
-        keyOf={({ id }) => id}
-        estimateHeight={() => driveRowHeight}
-        className="min-h-0 flex-1"
-        onScrolled={({ firstIndex }) =>
-          firstIndex + rowsAhead > list.entries.length && list.loadMore()
-        }
-      >
-        {(entry) => (
-          <DriveRow
-            entry={entry}
-            now={today}
-            showsFolder={query !== ''}
-            learningState={learningStates[entry.id]?.status}
-            onOpen={open}
-            onAction={act}
-          />
-        )}
-      </VirtualList>
-    );
-  };
-
   return (
     <div
       {...drop.handlers}
@@ -134,8 +84,74 @@ export function DriveBrowser({ scope, spaceId, collection, onOpen }: DriveBrowse
       </div>
       {!query && <FolderPath path={list.path} onOpen={(path) => setFolder({ path })} />}
       <UploadList uploads={uploads} list={runningUploads} />
-      {renderList()}
+      <DriveList
+        list={list}
+        hasQuery={query !== ''}
+        learningStates={learningStates}
+        onOpen={open}
+        onAction={act}
+        onLeave={() => setFolder(outermostFolder)}
+      />
       {dialog}
     </div>
+  );
+}
+
+interface DriveListProps extends Pick<ComponentProps<typeof DriveRow>, 'onOpen' | 'onAction'> {
+  list: ReturnType<typeof useDriveEntries>;
+  hasQuery: boolean;
+  learningStates: ReturnType<typeof useLearningStates>;
+  /** Leads out of a folder that has been deleted. */
+  onLeave: () => void;
+}
+
+function DriveList(props: DriveListProps) {
+  const { list, hasQuery, learningStates, onOpen, onAction, onLeave } = props;
+  const today = useToday();
+  if (list.isPending) return <SkeletonLines label={t('design.loading')} />;
+  if (list.isGone) {
+    const leave = { label: t('spaces.files'), onClick: onLeave };
+    const message = spaceFailureText(list.error);
+    return <CollaborationSpaceStatusPanel message={message} tone="error" primaryAction={leave} />;
+  }
+  if (list.error && list.entries.length === 0) {
+    const retry = { label: t('common.retry'), onClick: () => void list.retry() };
+    const message = spaceFailureText(list.error);
+    return <CollaborationSpaceStatusPanel message={message} tone="error" primaryAction={retry} />;
+  }
+  if (list.entries.length === 0) {
+    return hasQuery ? (
+      <EmptyState icon={SearchX} title={t('spaces.drive.noMatch')} />
+    ) : (
+      <EmptyState
+        icon={FolderOpen}
+        title={t('spaces.drive.empty')}
+        text={t('spaces.drive.empty.text')}
+      />
+    );
+  }
+  return (
+    <VirtualList
+      label={t('spaces.files')}
+      items={list.entries}
+      order={list.entries}
+      keyOf={({ id }) => id}
+      estimateHeight={() => driveRowHeight}
+      className="min-h-0 flex-1"
+      onScrolled={({ firstIndex }) =>
+        firstIndex + rowsAhead > list.entries.length && list.loadMore()
+      }
+    >
+      {(entry) => (
+        <DriveRow
+          entry={entry}
+          now={today}
+          showsFolder={hasQuery}
+          learningState={learningStates[entry.id]?.status}
+          onOpen={onOpen}
+          onAction={onAction}
+        />
+      )}
+    </VirtualList>
   );
 }

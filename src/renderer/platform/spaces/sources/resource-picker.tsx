@@ -44,8 +44,7 @@ interface Outcome {
 
 /** Lists the documents of a connected source, and imports those that the user selects. */
 export function SourceResourcePicker(props: ResourcePickerProps) {
-  const { api, scope, sessionKey, spaceId, source, connectionId, title, onClose } = props;
-  const queryClient = useQueryClient();
+  const { source, title, onClose } = props;
   const [folders, setFolders] = useState<readonly PickerFolder[]>([
     { id: undefined, label: t('spaces.sources.root') },
   ]);
@@ -55,13 +54,7 @@ export function SourceResourcePicker(props: ResourcePickerProps) {
   const parentId = folders.at(-1)?.id;
   const sought = useDeferredValue(keyword.trim());
   const lookup = sought ? { keyword: sought } : { parentId };
-  const list = useInfiniteQuery({
-    queryKey: ['collaboration-space', 'source-candidates', sessionKey, connectionId, lookup],
-    queryFn: ({ pageParam, signal }) => api.candidates(scope, lookup, pageParam, signal),
-    initialPageParam: undefined as string | undefined,
-    getNextPageParam: ({ next_cursor: next }) => next ?? undefined,
-    gcTime: 0,
-  });
+  const list = useCandidates(props, lookup);
   const selectedIds = selection.map(({ id }) => id);
   const rows = (list.data?.pages ?? [])
     .flatMap(({ items }) => items)
@@ -89,21 +82,7 @@ export function SourceResourcePicker(props: ResourcePickerProps) {
       }}
       toolbar={
         <>
-          {source === 'tamblo' && (
-            <>
-              <TambloAccountLabel
-                hasCaption={false}
-                {...{ api, scope, spaceId, connectionId, sessionKey }}
-              />
-              <TambloConnectorMarketButton
-                api={api}
-                scope={scope}
-                onReturn={() =>
-                  void queryClient.invalidateQueries({ queryKey: sourceConnectionKey })
-                }
-              />
-            </>
-          )}
+          {source === 'tamblo' && <TambloAccount {...props} />}
           <SearchField label={t('spaces.sources.search')} value={keyword} onChange={setKeyword} />
           {list.hasNextPage && (
             <Button
@@ -139,6 +118,40 @@ export function SourceResourcePicker(props: ResourcePickerProps) {
       }}
       onClose={onClose}
     />
+  );
+}
+
+type Lookup = Parameters<SpaceSourceApi['candidates']>[1];
+
+/** Reads the documents of a folder, or those that match a keyword. */
+function useCandidates(
+  { api, scope, sessionKey, connectionId }: ResourcePickerProps,
+  lookup: Lookup,
+) {
+  return useInfiniteQuery({
+    queryKey: ['collaboration-space', 'source-candidates', sessionKey, connectionId, lookup],
+    queryFn: ({ pageParam, signal }) => api.candidates(scope, lookup, pageParam, signal),
+    initialPageParam: undefined as string | undefined,
+    getNextPageParam: ({ next_cursor: next }) => next ?? undefined,
+    gcTime: 0,
+  });
+}
+
+function TambloAccount(props: ResourcePickerProps) {
+  const { api, scope, sessionKey, spaceId, connectionId } = props;
+  const queryClient = useQueryClient();
+  return (
+    <>
+      <TambloAccountLabel
+        hasCaption={false}
+        {...{ api, scope, spaceId, connectionId, sessionKey }}
+      />
+      <TambloConnectorMarketButton
+        api={api}
+        scope={scope}
+        onReturn={() => void queryClient.invalidateQueries({ queryKey: sourceConnectionKey })}
+      />
+    </>
   );
 }
 
