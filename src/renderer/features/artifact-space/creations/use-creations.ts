@@ -28,7 +28,6 @@ export function describeCreationsError({
 /** Returns the creations of the partner's canvas, with the user's selection and the actions on them. */
 export function useCreations() {
   const { procedures, track, isCurrent } = useArtifactSpace();
-  const isEnabled = useFeatureFlag('flickoWorkspaceEnabled');
   const list = useQuery({ ...procedures.listCreations.queryOptions(), retry: false });
   const [selected, setSelected] = useState<string[]>([]);
   const [downloading, setDownloading] = useState<string[]>([]);
@@ -90,7 +89,22 @@ export function useCreations() {
     await list.refetch();
   }
 
-  function openCreativeCanvas(entry: string): void {
+  return {
+    list,
+    selected,
+    setSelected,
+    downloading,
+    downloadCreation,
+    deleteCreations,
+    openCreativeCanvas: useOpenCanvas(),
+  };
+}
+
+/** Returns a function that opens the partner's canvas. */
+function useOpenCanvas() {
+  const { track, isCurrent } = useArtifactSpace();
+  const isEnabled = useFeatureFlag('flickoWorkspaceEnabled');
+  return (entry: string): void => {
     if (!isEnabled || !isCurrent()) return;
     const fields = {
       current_tab: 'creative',
@@ -108,15 +122,5 @@ export function useCreations() {
       report('failed');
       toast.error(t('artifactSpace.operationFailed'));
     }
-  }
-
-  return {
-    list,
-    selected,
-    setSelected,
-    downloading,
-    downloadCreation,
-    deleteCreations,
-    openCreativeCanvas,
   };
 }

@@ -26,7 +26,6 @@ interface ListProps {
 export function ArtifactList({ request, onOpen }: ListProps) {
   const list = useArtifactList(request);
   const reload = useReloadLists();
-  const actions = useArtifactActions();
   const [selectedIds, setSelectedIds] = useState<string[]>([]);
   const [target, setTarget] = useState<ActionTarget>();
   /** A cancelled dialog also calls this, once its work is done. Another one may be open by then. */
@@ -38,9 +37,6 @@ export function ArtifactList({ request, onOpen }: ListProps) {
     [],
   );
   const selected = list.items.filter(({ id }) => selectedIds.includes(id));
-  // A document of the user's own can be selected too, but not deleted here.
-  const removable = selected.filter(({ capabilities }) => capabilities.can_delete);
-  const startTask = useMutation({ mutationFn: () => actions.startChatFromSelection(selected) });
 
   if (list.loading || list.authPending) return <SkeletonLines label={t('design.loading')} />;
   if (list.error) return <ErrorState error={list.error} onRetry={() => void reload()} />;
@@ -85,32 +81,49 @@ export function ArtifactList({ request, onOpen }: ListProps) {
         </VirtualList>
       )}
       {selected.length > 0 && (
-        <div
-          role="group"
-          aria-label={t('artifactSpace.selection')}
-          className="my-3 flex flex-wrap items-center gap-2 rounded-card bg-raised px-3 py-2 shadow-floating"
-        >
-          <p className="flex-1 whitespace-nowrap">
-            {t('artifactSpace.selected', { count: selected.length })}
-          </p>
-          <Button kind="quiet" onClick={() => setSelectedIds([])}>
-            {t('artifactSpace.clearSelection')}
-          </Button>
-          <Button onClick={() => setTarget({ action: 'download', items: selected })}>
-            {t('artifactSpace.download')}
-          </Button>
-          {removable.length > 0 && (
-            <Button onClick={() => setTarget({ action: 'remove', items: removable })}>
-              {t('artifactSpace.remove')}
-            </Button>
-          )}
-          <Button kind="primary" isBusy={startTask.isPending} onClick={() => startTask.mutate()}>
-            {t('artifactSpace.newTask')}
-          </Button>
-        </div>
+        <SelectionBar selected={selected} onAction={setTarget} onClear={() => setSelectedIds([])} />
       )}
       {target && <ArtifactActionDialog target={target} onClose={closeDialog} />}
     </>
+  );
+}
+
+interface SelectionBarProps {
+  selected: ArtifactItem[];
+  onAction: (target: ActionTarget) => void;
+  onClear: () => void;
+}
+
+/** Offers what the user can do with all selected artifacts. */
+function SelectionBar({ selected, onAction, onClear }: SelectionBarProps) {
+  const actions = useArtifactActions();
+  // A document of the user's own can be selected too, but not deleted here.
+  const removable = selected.filter(({ capabilities }) => capabilities.can_delete);
+  const startTask = useMutation({ mutationFn: () => actions.startChatFromSelection(selected) });
+  return (
+    <div
+      role="group"
+      aria-label={t('artifactSpace.selection')}
+      className="my-3 flex flex-wrap items-center gap-2 rounded-card bg-raised px-3 py-2 shadow-floating"
+    >
+      <p className="flex-1 whitespace-nowrap">
+        {t('artifactSpace.selected', { count: selected.length })}
+      </p>
+      <Button kind="quiet" onClick={onClear}>
+        {t('artifactSpace.clearSelection')}
+      </Button>
+      <Button onClick={() => onAction({ action: 'download', items: selected })}>
+        {t('artifactSpace.download')}
+      </Button>
+      {removable.length > 0 && (
+        <Button onClick={() => onAction({ action: 'remove', items: removable })}>
+          {t('artifactSpace.remove')}
+        </Button>
+      )}
+      <Button kind="primary" isBusy={startTask.isPending} onClick={() => startTask.mutate()}>
+        {t('artifactSpace.newTask')}
+      </Button>
+    </div>
   );
 }
 

@@ -40,38 +40,9 @@ export const ArtifactRow = memo(function ArtifactRow({
   onAction,
 }: RowProps) {
   const actions = useArtifactActions();
-  const { name, origin, favorite, capabilities } = item;
+  const { name, origin, favorite } = item;
   const isLocal = item.resourceType === 'local_file';
   const { canSelect } = getArtifactPagePolicyForArtifact(item);
-  const entry = (
-    isOffered: boolean,
-    icon: LucideIcon,
-    label: LabelKey,
-    act: () => unknown,
-  ): MenuItem[] =>
-    isOffered
-      ? [
-          {
-            icon,
-            label: t(label),
-            onSelect: () => void act(),
-            isDangerous: label === 'artifactSpace.remove',
-          },
-        ]
-      : [];
-  const ask = (action: ActionTarget['action']) => () => onAction({ action, items: [item] });
-  const entries = [
-    ...entry(capabilities.can_attach_to_chat, MessageSquarePlus, 'artifactSpace.newTask', () =>
-      actions.startChatFromSelection([item]),
-    ),
-    ...entry(origin !== undefined, ArrowRight, 'artifactSpace.openSource', () =>
-      actions.openArtifactSource(item),
-    ),
-    ...entry(isLocal, Upload, 'artifactSpace.uploadCopy', () => actions.upload(item)),
-    ...entry(capabilities.can_download, Download, 'artifactSpace.download', ask('download')),
-    ...entry(!isLocal, Share2, 'artifactSpace.share', ask('share')),
-    ...entry(capabilities.can_delete, Trash2, 'artifactSpace.remove', ask('remove')),
-  ];
   const remotePlace = isFileArtifact(item) ? 'artifactSpace.inCloud' : 'artifactSpace.online';
   const place = t(isLocal ? 'artifactSpace.onComputer' : remotePlace);
   return (
@@ -113,9 +84,49 @@ export const ArtifactRow = memo(function ArtifactRow({
         disabled={!canSelect}
         onClick={() => void actions.toggleFavorite(item)}
       />
-      <Menu entries={entries} align="end">
-        <IconButton icon={Ellipsis} label={t('artifactSpace.actions', { name })} />
-      </Menu>
+      <ArtifactMenu item={item} onAction={onAction} />
     </div>
   );
 });
+
+type ArtifactMenuProps = Pick<RowProps, 'item' | 'onAction'>;
+
+function ArtifactMenu({ item, onAction }: ArtifactMenuProps) {
+  const actions = useArtifactActions();
+  const { name, origin, capabilities } = item;
+  const isLocal = item.resourceType === 'local_file';
+  const entry = (
+    isOffered: boolean,
+    icon: LucideIcon,
+    label: LabelKey,
+    act: () => unknown,
+  ): MenuItem[] =>
+    isOffered
+      ? [
+          {
+            icon,
+            label: t(label),
+            onSelect: () => void act(),
+            isDangerous: label === 'artifactSpace.remove',
+          },
+        ]
+      : [];
+  const ask = (action: ActionTarget['action']) => () => onAction({ action, items: [item] });
+  const entries = [
+    ...entry(capabilities.can_attach_to_chat, MessageSquarePlus, 'artifactSpace.newTask', () =>
+      actions.startChatFromSelection([item]),
+    ),
+    ...entry(origin !== undefined, ArrowRight, 'artifactSpace.openSource', () =>
+      actions.openArtifactSource(item),
+    ),
+    ...entry(isLocal, Upload, 'artifactSpace.uploadCopy', () => actions.upload(item)),
+    ...entry(capabilities.can_download, Download, 'artifactSpace.download', ask('download')),
+    ...entry(!isLocal, Share2, 'artifactSpace.share', ask('share')),
+    ...entry(capabilities.can_delete, Trash2, 'artifactSpace.remove', ask('remove')),
+  ];
+  return (
+    <Menu entries={entries} align="end">
+      <IconButton icon={Ellipsis} label={t('artifactSpace.actions', { name })} />
+    </Menu>
+  );
+}

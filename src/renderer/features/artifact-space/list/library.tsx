@@ -30,6 +30,12 @@ const orders = {
 
 const orderNames = ['newest', 'oldest', 'recent', 'largest'] as const;
 
+interface Filter {
+  query: string;
+  category: ArtifactCategory | 'all';
+  order: keyof typeof orders;
+}
+
 /** Renders the list of artifacts with its tabs, filters and uploads. */
 export function Library({ onOpen }: { onOpen: (item: ArtifactItem) => void }) {
   const { procedures } = useArtifactSpace();
@@ -40,13 +46,12 @@ export function Library({ onOpen }: { onOpen: (item: ArtifactItem) => void }) {
   ] as const;
   const includePageApps = useFeatureFlag(pagesFlag);
   const [tab, setTab] = useState<(typeof tabs)[number]>('mine');
-  const [query, setQuery] = useState('');
-  const [category, setCategory] = useState<ArtifactCategory | 'all'>('all');
-  const [order, setOrder] = useState<keyof typeof orders>('newest');
+  const [filter, setFilter] = useState<Filter>({ query: '', category: 'all', order: 'newest' });
   const refresh = useMutation({
     ...procedures.refreshLocal.mutationOptions(),
     onSettled: useReloadLists(),
   });
+  const { query, category, order } = filter;
   const request = useMemo<ListRequestInput>(
     () => ({
       tab: tab === 'favorites' ? tab : 'mine',
@@ -86,35 +91,50 @@ export function Library({ onOpen }: { onOpen: (item: ArtifactItem) => void }) {
           ))}
         </div>
         <div className="mb-3 flex flex-wrap items-center gap-2 empty:hidden">
-          {tab !== 'creative' && (
-            <>
-              <SearchField label={t('artifactSpace.search')} value={query} onChange={setQuery} />
-              <Select
-                isLabelHidden
-                label={t('artifactSpace.category')}
-                value={category}
-                onChange={setCategory}
-                options={(['all', ...artifactCategories] as const).map((value) => ({
-                  value,
-                  label: t(`artifactSpace.category.${value}`),
-                }))}
-              />
-              <Select
-                isLabelHidden
-                label={t('artifactSpace.order')}
-                value={order}
-                onChange={setOrder}
-                options={orderNames.map((value) => ({
-                  value,
-                  label: t(`artifactSpace.order.${value}`),
-                }))}
-              />
-            </>
-          )}
+          {tab !== 'creative' && <Filters filter={filter} onChange={setFilter} />}
         </div>
         <UploadList />
         {tab === 'creative' ? <CreationsTab /> : <ArtifactList request={request} onOpen={onOpen} />}
       </div>
+    </>
+  );
+}
+
+interface FiltersProps {
+  filter: Filter;
+  onChange: (filter: Filter) => void;
+}
+
+function Filters({ filter, onChange }: FiltersProps) {
+  const { query, category, order } = filter;
+  const change = (fields: Partial<Filter>): void => onChange({ ...filter, ...fields });
+  return (
+    <>
+      <SearchField
+        label={t('artifactSpace.search')}
+        value={query}
+        onChange={(next) => change({ query: next })}
+      />
+      <Select
+        isLabelHidden
+        label={t('artifactSpace.category')}
+        value={category}
+        onChange={(next) => change({ category: next })}
+        options={(['all', ...artifactCategories] as const).map((value) => ({
+          value,
+          label: t(`artifactSpace.category.${value}`),
+        }))}
+      />
+      <Select
+        isLabelHidden
+        label={t('artifactSpace.order')}
+        value={order}
+        onChange={(next) => change({ order: next })}
+        options={orderNames.map((value) => ({
+          value,
+          label: t(`artifactSpace.order.${value}`),
+        }))}
+      />
     </>
   );
 }
