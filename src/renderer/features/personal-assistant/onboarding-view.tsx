@@ -64,41 +64,16 @@ export function OnboardingView({ profile }: { profile: AssistantProfile }) {
       return <Notice tone="warning">{t('taskEnvironment.obstacle.no-sandbox')}</Notice>;
     }
     return (
-      <form
-        className="flex flex-col gap-4"
-        onSubmit={(event) => {
-          event.preventDefault();
+      <AssistantForm
+        form={form}
+        isBusy={isBusy}
+        onChange={setForm}
+        onSubmit={() =>
           void (hasRetryForm
             ? onboarding.continueAssistantOnboarding()
-            : onboarding.initializeAssistant());
-        }}
-      >
-        <TextField
-          autoFocus
-          required
-          label={t('personalAssistant.name')}
-          placeholder={t('personalAssistant.name.example')}
-          maxLength={maxNameLength}
-          value={form.name}
-          onChange={({ target }) => setForm({ ...form, name: target.value })}
-        />
-        <TextField
-          label={t('personalAssistant.userTitle')}
-          labelNote={t('personalAssistant.userTitle.note')}
-          maxLength={maxNameLength}
-          value={form.userTitle}
-          onChange={({ target }) => setForm({ ...form, userTitle: target.value })}
-        />
-        <Button
-          type="submit"
-          kind="primary"
-          className="self-start"
-          isBusy={isBusy}
-          disabled={!form.name.trim()}
-        >
-          {t('personalAssistant.create')}
-        </Button>
-      </form>
+            : onboarding.initializeAssistant())
+        }
+      />
     );
   };
   return (
@@ -117,6 +92,51 @@ export function OnboardingView({ profile }: { profile: AssistantProfile }) {
         </div>
       </div>
     </>
+  );
+}
+
+interface AssistantFormProps {
+  form: AssistantInput;
+  isBusy: boolean;
+  onChange: (form: AssistantInput) => void;
+  onSubmit: () => void;
+}
+
+function AssistantForm({ form, isBusy, onChange, onSubmit }: AssistantFormProps) {
+  return (
+    <form
+      className="flex flex-col gap-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onSubmit();
+      }}
+    >
+      <TextField
+        autoFocus
+        required
+        label={t('personalAssistant.name')}
+        placeholder={t('personalAssistant.name.example')}
+        maxLength={maxNameLength}
+        value={form.name}
+        onChange={({ target }) => onChange({ ...form, name: target.value })}
+      />
+      <TextField
+        label={t('personalAssistant.userTitle')}
+        labelNote={t('personalAssistant.userTitle.note')}
+        maxLength={maxNameLength}
+        value={form.userTitle}
+        onChange={({ target }) => onChange({ ...form, userTitle: target.value })}
+      />
+      <Button
+        type="submit"
+        kind="primary"
+        className="self-start"
+        isBusy={isBusy}
+        disabled={!form.name.trim()}
+      >
+        {t('personalAssistant.create')}
+      </Button>
+    </form>
   );
 }
 
