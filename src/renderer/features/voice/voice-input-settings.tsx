@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient, useSuspenseQuery } from '@tanstack/react-query';
-import { useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
@@ -42,19 +42,6 @@ export default function VoiceInputSettingsBody() {
   const [openDialog, setOpenDialog] = useState<keyof typeof dialogs>();
   const Remembered = openDialog && dialogs[openDialog];
   const change = (values: Partial<VoiceSettings>): void => update.mutate(values);
-  const changeRetention = async (historyRetention: VoiceHistoryRetention): Promise<void> => {
-    if (historyRetention !== 'recent') {
-      const isLastKept = historyRetention === 'last';
-      const texts = await queryClient.fetchQuery(voice.listHistory.queryOptions());
-      const question = {
-        title: t(isLastKept ? 'voice.settings.history.last.title' : 'voice.history.clear.title'),
-        action: t(isLastKept ? 'voice.settings.history.last' : 'voice.clear'),
-        isDangerous: true,
-      };
-      if (texts.length > (isLastKept ? 1 : 0) && !(await confirm(question))) return;
-    }
-    change({ historyRetention });
-  };
   /** Shows a click at once. */
   const shown = { ...settings, ...(update.isPending && update.variables) };
 
@@ -102,24 +89,54 @@ export default function VoiceInputSettingsBody() {
         {renderSwitch('hotwordsEnabled', 'words')}
         {renderSwitch('learningEnabled')}
         {renderSwitch('memoryEnabled', 'hints')}
-        <SettingsRow title={t('voice.settings.history')} text={t('voice.settings.history.text')}>
+        <HistorySetting value={shown.historyRetention} onChange={change}>
           {renderOpener('history')}
-          <Select
-            isLabelHidden
-            label={t('voice.settings.history')}
-            value={shown.historyRetention}
-            options={voiceHistoryRetentionSchema.options.map((value) => ({
-              value,
-              label: t(`voice.settings.history.${value}`),
-            }))}
-            onChange={(historyRetention) =>
-              void changeRetention(historyRetention).catch(showErrorToast)
-            }
-          />
-        </SettingsRow>
+        </HistorySetting>
       </SettingsGroup>
       {Remembered && <Remembered onClose={() => setOpenDialog(undefined)} />}
     </>
+  );
+}
+
+interface HistorySettingProps {
+  value: VoiceHistoryRetention;
+  onChange: (values: Pick<VoiceSettings, 'historyRetention'>) => void;
+  children: ReactNode;
+}
+
+/** Says how many spoken texts are kept. The user is asked before any are deleted. */
+function HistorySetting({ value, onChange, children }: HistorySettingProps) {
+  const { voice } = useRpc();
+  const queryClient = useQueryClient();
+  const changeRetention = async (historyRetention: VoiceHistoryRetention): Promise<void> => {
+    if (historyRetention !== 'recent') {
+      const isLastKept = historyRetention === 'last';
+      const texts = await queryClient.fetchQuery(voice.listHistory.queryOptions());
+      const question = {
+        title: t(isLastKept ? 'voice.settings.history.last.title' : 'voice.history.clear.title'),
+        action: t(isLastKept ? 'voice.settings.history.last' : 'voice.clear'),
+        isDangerous: true,
+      };
+      if (texts.length > (isLastKept ? 1 : 0) && !(await confirm(question))) return;
+    }
+    onChange({ historyRetention });
+  };
+  return (
+    <SettingsRow title={t('voice.settings.history')} text={t('voice.settings.history.text')}>
+      {children}
+      <Select
+        isLabelHidden
+        label={t('voice.settings.history')}
+        value={value}
+        options={voiceHistoryRetentionSchema.options.map((each) => ({
+          value: each,
+          label: t(`voice.settings.history.${each}`),
+        }))}
+        onChange={(historyRetention) =>
+          void changeRetention(historyRetention).catch(showErrorToast)
+        }
+      />
+    </SettingsRow>
   );
 }
 
