@@ -22,7 +22,7 @@ interface ItemListProps extends SelectiveMigration {
 /** Lists a page of tasks, and gives the selected ones to an account. */
 export function ItemList({ controller, state, page, view }: ItemListProps) {
   const { selected, busy } = state;
-  const { items, offset, total } = page;
+  const { items, total } = page;
   if (items.length === 0) {
     return (
       <p role="status" className="py-6 text-center text-muted">
@@ -85,28 +85,38 @@ export function ItemList({ controller, state, page, view }: ItemListProps) {
             />
           </>
         )}
-        {total > items.length && (
-          <div className="ml-auto flex items-center gap-1 text-small text-muted">
-            {t('selectiveMigration.assign.page', {
-              from: offset + 1,
-              to: offset + items.length,
-              total,
-            })}
-            <IconButton
-              icon={ChevronLeft}
-              label={t('selectiveMigration.assign.previous')}
-              disabled={busy || offset === 0}
-              onClick={() => turnTo(Math.max(0, offset - selectivePageSize))}
-            />
-            <IconButton
-              icon={ChevronRight}
-              label={t('selectiveMigration.assign.next')}
-              disabled={busy || offset + items.length >= total}
-              onClick={() => turnTo(offset + selectivePageSize)}
-            />
-          </div>
-        )}
+        {total > items.length && <PageTurner page={page} isBusy={busy} onTurn={turnTo} />}
       </div>
     </>
+  );
+}
+
+interface PageTurnerProps {
+  page: SelectivePage;
+  isBusy: boolean;
+  onTurn: (offset: number) => void;
+}
+
+function PageTurner({ page: { items, offset, total }, isBusy, onTurn }: PageTurnerProps) {
+  return (
+    <div className="ml-auto flex items-center gap-1 text-small text-muted">
+      {t('selectiveMigration.assign.page', {
+        from: offset + 1,
+        to: offset + items.length,
+        total,
+      })}
+      <IconButton
+        icon={ChevronLeft}
+        label={t('selectiveMigration.assign.previous')}
+        disabled={isBusy || offset === 0}
+        onClick={() => onTurn(Math.max(0, offset - selectivePageSize))}
+      />
+      <IconButton
+        icon={ChevronRight}
+        label={t('selectiveMigration.assign.next')}
+        disabled={isBusy || offset + items.length >= total}
+        onClick={() => onTurn(offset + selectivePageSize)}
+      />
+    </div>
   );
 }
