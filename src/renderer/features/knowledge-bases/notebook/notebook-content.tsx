@@ -36,16 +36,7 @@ export function NotebookContent(props: NotebookContentProps) {
   const isEmpty = sources.length === 0 && cards.length === 0;
   const [filter, setFilter] = useState('');
   const { upload, start, cancel, dismiss } = useUploads(notebook.id);
-  const add = async (transfer: DataTransfer): Promise<void> => {
-    try {
-      await start((await listDroppedFiles(transfer)).filter((file) => !isHidden(file)));
-    } catch (error) {
-      showErrorToast(error);
-    }
-  };
-  const isHovering = useFileDrop((_files, transfer) => {
-    if (canEdit) void add(transfer);
-  });
+  const isHovering = useDroppedFiles(canEdit, start);
   const { selected, select, remove } = useDeletion(notebook.id);
   const { client } = useKnowledgeBase();
   const retry = useNotebookChange((id: string) => client.retrySource(notebook.id, id));
@@ -113,6 +104,23 @@ export function NotebookContent(props: NotebookContentProps) {
       <UploadProgressToast upload={upload} onCancel={cancel} onDismiss={dismiss} />
     </div>
   );
+}
+
+/** Adds what the user drops, without hidden files. Returns true while files are dragged over the window. */
+function useDroppedFiles(
+  canEdit: boolean,
+  start: (files: readonly File[]) => Promise<void>,
+): boolean {
+  const add = async (transfer: DataTransfer): Promise<void> => {
+    try {
+      await start((await listDroppedFiles(transfer)).filter((file) => !isHidden(file)));
+    } catch (error) {
+      showErrorToast(error);
+    }
+  };
+  return useFileDrop((_files, transfer) => {
+    if (canEdit) void add(transfer);
+  });
 }
 
 function useDeletion(notebookId: string) {

@@ -23,11 +23,8 @@ const uploadsAtom = atom<Uploads>({});
 
 const log = createPageLogger('KnowledgeBase');
 
-/** Adds files to a notebook, and tells how far that is. */
-export function useUploads(notebookId: string) {
-  const { client } = useKnowledgeBase();
-  const { knowledgeBase } = useRpc();
-  const queryClient = useQueryClient();
+/** Returns the notebook's upload with the functions that keep track of it. */
+function useRunningUpload(notebookId: string) {
   const store = useStore();
   const upload = useAtomValue(uploadsAtom)[notebookId];
 
@@ -38,15 +35,23 @@ export function useUploads(notebookId: string) {
     const current = read();
     if (current) write({ ...current, ...update(current) });
   };
-  const refresh = (options?: InvalidateOptions) =>
-    queryClient.invalidateQueries(knowledgeBase.list.queryFilter(), options);
   const fail = (name: string, error: unknown): void => {
     const reason = uploadFailureKey(error);
     // The error's message may name the file.
     log.warn('Failed to add a file', { reason });
     change(({ failed }) => ({ failed: [...failed, { name, reason }] }));
   };
+  return { upload, read, write, change, fail };
+}
 
+/** Adds files to a notebook, and tells how far that is. */
+export function useUploads(notebookId: string) {
+  const { client } = useKnowledgeBase();
+  const { knowledgeBase } = useRpc();
+  const queryClient = useQueryClient();
+  const { upload, read, write, change, fail } = useRunningUpload(notebookId);
+  const refresh = (options?: InvalidateOptions) =>
+    queryClient.invalidateQueries(knowledgeBase.list.queryFilter(), options);
   const run = async (files: readonly File[], signal: AbortSignal): Promise<void> => {
     const uploader = new NotebookUploader({
       client,
