@@ -30,11 +30,13 @@ const risks = ['all', 'high', 'medium', 'low'] as const;
 const categories = ['all', 'sensitive_data', 'local_file'] as const;
 const tones = { low: 'ok', medium: 'warning', high: 'error' } as const;
 
+type Filters = {
+  risk: (typeof risks)[number];
+  category: (typeof categories)[number];
+};
+
 export function RecordsTable({ table, load }: RecordsTableProps) {
-  const [filters, setFilters] = useState<{
-    risk: (typeof risks)[number];
-    category: (typeof categories)[number];
-  }>({ risk: 'all', category: 'all' });
+  const [filters, setFilters] = useState<Filters>({ risk: 'all', category: 'all' });
   const [page, setPage] = useState(0);
   const { CENTER_RECORDS_VIEW, CENTER_RECORDS_FILTER } = SECURITY_SCREEN_EVENTS;
   const tracking = useSecurityRecordsTracking(
@@ -56,7 +58,7 @@ export function RecordsTable({ table, load }: RecordsTableProps) {
     placeholderData: keepPreviousData,
     gcTime: 0,
   });
-  const filter = (change: Partial<typeof filters>): void => {
+  const filter = (change: Partial<Filters>): void => {
     setFilters({ ...filters, ...change });
     setPage(0);
     tracking.filterChanged();
@@ -70,28 +72,11 @@ export function RecordsTable({ table, load }: RecordsTableProps) {
   return (
     <>
       <div className="mb-3 flex flex-wrap gap-2">
-        <Select
-          isLabelHidden
-          label={t('securityCenter.records.risk')}
-          value={filters.risk}
-          options={risks.map((value) => ({
-            value,
-            label: t(`securityCenter.records.risk.${value}`),
-          }))}
-          onChange={(risk) => filter({ risk })}
+        <RecordFilters
+          filters={filters}
+          hasCategories={table === 'protections'}
+          onChange={filter}
         />
-        {table === 'protections' && (
-          <Select
-            isLabelHidden
-            label={t('securityCenter.records.category')}
-            value={filters.category}
-            options={categories.map((value) => ({
-              value,
-              label: t(`securityCenter.records.category.${value}`),
-            }))}
-            onChange={(category) => filter({ category })}
-          />
-        )}
         {data.total > pageSize && (
           <div className="ml-auto flex gap-2">
             <Button disabled={page === 0} onClick={() => turnTo(page - 1)}>
@@ -114,6 +99,41 @@ export function RecordsTable({ table, load }: RecordsTableProps) {
             <RecordRow key={row.id} {...row} />
           ))}
         </List>
+      )}
+    </>
+  );
+}
+
+interface RecordFiltersProps {
+  filters: Filters;
+  hasCategories: boolean;
+  onChange: (change: Partial<Filters>) => void;
+}
+
+function RecordFilters({ filters, hasCategories, onChange }: RecordFiltersProps) {
+  return (
+    <>
+      <Select
+        isLabelHidden
+        label={t('securityCenter.records.risk')}
+        value={filters.risk}
+        options={risks.map((value) => ({
+          value,
+          label: t(`securityCenter.records.risk.${value}`),
+        }))}
+        onChange={(risk) => onChange({ risk })}
+      />
+      {hasCategories && (
+        <Select
+          isLabelHidden
+          label={t('securityCenter.records.category')}
+          value={filters.category}
+          options={categories.map((value) => ({
+            value,
+            label: t(`securityCenter.records.category.${value}`),
+          }))}
+          onChange={(category) => onChange({ category })}
+        />
       )}
     </>
   );
