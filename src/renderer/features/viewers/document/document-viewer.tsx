@@ -29,8 +29,7 @@ export default function DocumentViewer(props: FileViewerProps) {
 
 function DocumentFrame(props: FileViewerProps & { onFailure: (failure: Failure) => void }) {
   const { file, toolbar, focused, onMark, onPages, onFailure } = props;
-  const { subChatId, path, version } = file;
-  const rpc = useRpc();
+  const { path, version } = file;
   const frame = useRef<HTMLIFrameElement>(null);
   const address = window.shell?.toPageAddress(documentFrameAddress) ?? documentFrameAddress;
   const [isReady, setIsReady] = useState(false);
@@ -65,20 +64,13 @@ function DocumentFrame(props: FileViewerProps & { onFailure: (failure: Failure) 
     }
   });
 
-  useEffect(() => {
-    if (!isReady) return undefined;
-    const controller = new AbortController();
-    const { signal } = controller;
-    rpc.files.readDocument.query({ subChatId, path }, { signal }).then(
-      (bytes) => {
-        if (signal.aborted) return;
-        setNotices([]);
-        postInEffect({ type: 'open', format: formatOf(path), bytes });
-      },
-      (error: unknown) => signal.aborted || onFailure({ version, error }),
-    );
-    return () => controller.abort();
-  }, [isReady, rpc, subChatId, path, version, onFailure]);
+  useContent(isReady, file, {
+    onFailure,
+    onRead(bytes) {
+      setNotices([]);
+      post({ type: 'open', format: formatOf(path), bytes });
+    },
+  });
 
   // A file can keep the frame busy for ever. Removing the frame ends that.
   useEffect(() => {
@@ -114,6 +106,33 @@ function DocumentFrame(props: FileViewerProps & { onFailure: (failure: Failure) 
       </div>
     </>
   );
+}
+
+interface ContentHandlers {
+  onRead: (bytes: Uint8Array<ArrayBuffer>) => void;
+  onFailure: (failure: Failure) => void;
+}
+
+/** Reads the file once the frame is ready, and again for each version. */
+function useContent(
+  isReady: boolean,
+  { subChatId, path, version }: FileViewerProps['file'],
+  { onRead, onFailure }: ContentHandlers,
+): void {
+  const rpc = useRpc();
+  const take = useEffectEvent(onRead);
+  useEffect(() => {
+    if (!isReady) return undefined;
+    const controller = new AbortController();
+    const { signal } = controller;
+    rpc.files.readDocument.query({ subChatId, path }, { signal }).then(
+      (bytes) => {
+        if (!signal.aborted) take(bytes);
+      },
+      (error: unknown) => signal.aborted || onFailure({ version, error }),
+    );
+    return () => controller.abort();
+  }, [isReady, rpc, subChatId, path, version, onFailure]);
 }
 
 function formatOf(path: string): DocumentFormat {
