@@ -83,10 +83,8 @@ function DeliveryRow({
   const { requestId, createdAt, state, canRetry, url, isLogRequest } = item;
   const description = isLogRequest ? t('feedback.logRequest') : item.description;
   const { auth } = useFeedbackRpc();
-  const queryClient = useQueryClient();
   const follow = useSetAtom(isFeedbackFollowedAtom);
-  const reload = (): Promise<void> =>
-    queryClient.invalidateQueries(auth.feedbackDeliveries.queryFilter());
+  const reload = useReload();
   const retry = useMutation({
     ...auth.feedbackRetry.mutationOptions(),
     onSuccess() {
@@ -94,22 +92,6 @@ function DeliveryRow({
       return reload();
     },
   });
-  const save = useMutation({
-    ...auth.feedbackArchiveSave.mutationOptions(),
-    onSuccess(result) {
-      if (result && !result.included) toast.warning(t('feedback.package.gone'));
-    },
-  });
-  const remove = useMutation({ ...auth.feedbackRemove.mutationOptions(), onSuccess: reload });
-  const forget = async (): Promise<void> => {
-    const question = {
-      title: t('feedback.remove.title'),
-      text: t('feedback.remove.text'),
-      action: t('feedback.remove'),
-      isDangerous: true,
-    };
-    if (await confirm(question)) remove.mutate({ requestId });
-  };
   const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
   const time = formatFeedbackTime(createdAt, useAtomValue(languageAtom), timeZone);
   return (
@@ -133,32 +115,61 @@ function DeliveryRow({
           {t('common.retry')}
         </Button>
       )}
-      {tones[state] !== 'busy' && (
-        <Menu
-          align="end"
-          entries={[
-            ...(state === 'completed'
-              ? []
-              : [
-                  {
-                    icon: Download,
-                    label: t('feedback.package.save'),
-                    onSelect: () => save.mutate({ requestId }),
-                  },
-                ]),
-            {
-              icon: Trash2,
-              label: t('feedback.remove'),
-              isDangerous: true,
-              onSelect: () => void forget(),
-            },
-          ]}
-        >
-          <IconButton icon={Ellipsis} label={t('feedback.more', { name: description })} />
-        </Menu>
-      )}
+      {tones[state] !== 'busy' && <DeliveryMenu item={item} name={description} />}
     </ListRow>
   );
+}
+
+function DeliveryMenu({ item, name }: { item: FeedbackDeliveryItem; name: string }) {
+  const { requestId, state } = item;
+  const { auth } = useFeedbackRpc();
+  const reload = useReload();
+  const save = useMutation({
+    ...auth.feedbackArchiveSave.mutationOptions(),
+    onSuccess(result) {
+      if (result && !result.included) toast.warning(t('feedback.package.gone'));
+    },
+  });
+  const remove = useMutation({ ...auth.feedbackRemove.mutationOptions(), onSuccess: reload });
+  const forget = async (): Promise<void> => {
+    const question = {
+      title: t('feedback.remove.title'),
+      text: t('feedback.remove.text'),
+      action: t('feedback.remove'),
+      isDangerous: true,
+    };
+    if (await confirm(question)) remove.mutate({ requestId });
+  };
+  return (
+    <Menu
+      align="end"
+      entries={[
+        ...(state === 'completed'
+          ? []
+          : [
+              {
+                icon: Download,
+                label: t('feedback.package.save'),
+                onSelect: () => save.mutate({ requestId }),
+              },
+            ]),
+        {
+          icon: Trash2,
+          label: t('feedback.remove'),
+          isDangerous: true,
+          onSelect: () => void forget(),
+        },
+      ]}
+    >
+      <IconButton icon={Ellipsis} label={t('feedback.more', { name })} />
+    </Menu>
+  );
+}
+
+function useReload() {
+  const { auth } = useFeedbackRpc();
+  const queryClient = useQueryClient();
+  return () => queryClient.invalidateQueries(auth.feedbackDeliveries.queryFilter());
 }
 
 function describeState(
