@@ -1,10 +1,9 @@
 import { useState } from 'react';
-import { TextField } from '#renderer/platform/design/field.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAccountChange } from '../accounts/use-account-connector.ts';
 import { checkGoogleClient } from './client-check.ts';
-import { SetUpForm } from './set-up-form.tsx';
+import { PastedField, SetUpForm } from './set-up-form.tsx';
 
 const googleCloud = 'https://console.cloud.google.com';
 const apis = ['gmail', 'calendar-json', 'drive', 'docs', 'sheets', 'slides'];
@@ -40,21 +39,20 @@ export function GoogleSetUp({ onSaved, onCancel }: GoogleSetUpProps) {
   });
   const fields = (
     <div className="flex w-full max-w-lg flex-col gap-3 pt-1">
-      <TextField
+      <PastedField
         label={t('accountConnectors.setUp.clientId')}
         value={pastedId}
-        autoComplete="off"
-        spellCheck={false}
-        error={isChecked && clientId.error ? t(clientId.error) : undefined}
-        onChange={(event) => setPastedId(event.target.value)}
+        found={clientId}
+        isChecked={isChecked}
+        onChange={setPastedId}
       />
-      <TextField
+      <PastedField
         type="password"
         label={t('accountConnectors.setUp.clientSecret')}
         value={pastedSecret}
-        autoComplete="off"
-        error={isChecked && clientSecret.error ? t(clientSecret.error) : undefined}
-        onChange={(event) => setPastedSecret(event.target.value)}
+        found={clientSecret}
+        isChecked={isChecked}
+        onChange={setPastedSecret}
       />
     </div>
   );

@@ -1,5 +1,4 @@
-import { useState } from 'react';
-import { TextField } from '#renderer/platform/design/field.tsx';
+import { type ComponentProps, useState } from 'react';
 import { RadioList } from '#renderer/platform/design/radio-list.tsx';
 import { CopiedValue } from '#renderer/platform/design/steps.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -8,7 +7,7 @@ import type { Microsoft365OAuthConfig } from '#shared/app-connectors/microsoft-3
 import { microsoft365Scopes } from '#shared/app-connectors/microsoft-365-tools.ts';
 import { useAccountChange } from '../accounts/use-account-connector.ts';
 import { checkMicrosoftClient } from './client-check.ts';
-import { SetUpForm } from './set-up-form.tsx';
+import { PastedField, SetUpForm } from './set-up-form.tsx';
 
 const redirectAddress = 'http://localhost';
 const registrations = '#view/Microsoft_AAD_RegisteredApps/ApplicationsListBlade';
@@ -48,25 +47,22 @@ export function MicrosoftSetUp({ onSaved, onCancel }: MicrosoftSetUpProps) {
     save.mutate(client, { onSuccess: onSaved });
   };
   const accountKind = isOrganization ? 'organization' : 'personal';
-  const scopes = microsoft365Scopes(isOrganization);
   const fields = (
     <div className="flex w-full max-w-lg flex-col gap-3 pt-1">
-      <TextField
+      <PastedField
         label={t('accountConnectors.setUp.clientId')}
         value={pastedId}
-        autoComplete="off"
-        spellCheck={false}
-        error={isChecked && clientId.error ? t(clientId.error) : undefined}
-        onChange={(event) => setPastedId(event.target.value)}
+        found={clientId}
+        isChecked={isChecked}
+        onChange={setPastedId}
       />
       {isOrganization && (
-        <TextField
+        <PastedField
           label={t('accountConnectors.setUp.directory')}
           value={pastedDirectory}
-          autoComplete="off"
-          spellCheck={false}
-          error={isChecked && directory.error ? t(directory.error) : undefined}
-          onChange={(event) => setPastedDirectory(event.target.value)}
+          found={directory}
+          isChecked={isChecked}
+          onChange={setPastedDirectory}
         />
       )}
     </div>
@@ -87,35 +83,7 @@ export function MicrosoftSetUp({ onSaved, onCancel }: MicrosoftSetUpProps) {
       </div>
       <SetUpForm
         steps={[
-          {
-            text: t(`accountConnectors.microsoft.register.${accountKind}`),
-            link: {
-              label: t('accountConnectors.microsoft.register.open'),
-              url: `https://${kind === 'china' ? 'portal.azure.cn' : 'entra.microsoft.com'}/${registrations}`,
-            },
-          },
-          {
-            text: t('accountConnectors.microsoft.redirect'),
-            children: (
-              <CopiedValue
-                values={[redirectAddress]}
-                label={t('accountConnectors.microsoft.redirect.copy')}
-              />
-            ),
-          },
-          {
-            text: t('accountConnectors.microsoft.rights'),
-            children: (
-              <>
-                <CopiedValue values={scopes} />
-                {isOrganization && (
-                  <p className="text-small text-muted">
-                    {t('accountConnectors.microsoft.rights.consent')}
-                  </p>
-                )}
-              </>
-            ),
-          },
+          ...explainRegistration(kind),
           { text: t(`accountConnectors.microsoft.paste.${accountKind}`), children: fields },
         ]}
         isBusy={save.isPending}
@@ -124,4 +92,41 @@ export function MicrosoftSetUp({ onSaved, onCancel }: MicrosoftSetUpProps) {
       />
     </>
   );
+}
+
+/** Returns the steps that lead to the ids. They depend on whose account it is. */
+function explainRegistration(kind: AccountKind): ComponentProps<typeof SetUpForm>['steps'] {
+  const isOrganization = kind !== 'personal';
+  const accountKind = isOrganization ? 'organization' : 'personal';
+  return [
+    {
+      text: t(`accountConnectors.microsoft.register.${accountKind}`),
+      link: {
+        label: t('accountConnectors.microsoft.register.open'),
+        url: `https://${kind === 'china' ? 'portal.azure.cn' : 'entra.microsoft.com'}/${registrations}`,
+      },
+    },
+    {
+      text: t('accountConnectors.microsoft.redirect'),
+      children: (
+        <CopiedValue
+          values={[redirectAddress]}
+          label={t('accountConnectors.microsoft.redirect.copy')}
+        />
+      ),
+    },
+    {
+      text: t('accountConnectors.microsoft.rights'),
+      children: (
+        <>
+          <CopiedValue values={microsoft365Scopes(isOrganization)} />
+          {isOrganization && (
+            <p className="text-small text-muted">
+              {t('accountConnectors.microsoft.rights.consent')}
+            </p>
+          )}
+        </>
+      ),
+    },
+  ];
 }

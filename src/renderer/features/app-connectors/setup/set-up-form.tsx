@@ -2,9 +2,11 @@ import type { ComponentProps } from 'react';
 import { flushSync } from 'react-dom';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { Card } from '#renderer/platform/design/card.tsx';
+import { TextField } from '#renderer/platform/design/field.tsx';
 import { Step, Steps } from '#renderer/platform/design/steps.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { ForItLink } from '#renderer/platform/workbench/for-it-link.tsx';
+import type { CheckedValue } from './client-check.ts';
 
 interface SetUpFormProps {
   /** The last one holds the fields. */
@@ -41,5 +43,28 @@ export function SetUpForm({ steps, isBusy, onSubmit, onCancel }: SetUpFormProps)
         </div>
       </Card>
     </form>
+  );
+}
+
+interface PastedFieldProps {
+  label: string;
+  type?: 'password';
+  value: string;
+  found: CheckedValue;
+  /** True once the user has tried to save. */
+  isChecked: boolean;
+  onChange: (value: string) => void;
+}
+
+/** A field for a value that the user copies from the provider's page. */
+export function PastedField({ found, isChecked, onChange, ...field }: PastedFieldProps) {
+  return (
+    <TextField
+      {...field}
+      autoComplete="off"
+      spellCheck={false}
+      error={isChecked && found.error ? t(found.error) : undefined}
+      onChange={({ target }) => onChange(target.value)}
+    />
   );
 }
