@@ -1,5 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
+import type { inferRouterOutputs } from '@trpc/server';
 import { Blocks, Bug, Ellipsis, Trash2 } from 'lucide-react';
+import type { AppRouter } from '#main/rpc/router.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { useFocusAfterwards } from '#renderer/platform/design/dialog-content.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -74,33 +76,7 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
         origin && t(`apps.originVerification.${origin}`),
       ]}
       onBack={onBack}
-      actions={
-        <>
-          {installed && <InstalledControls app={installed} name={name} onRemoved={onBack} />}
-          {installed?.enabled && !update && (
-            <Button
-              kind={installed.launch.status === 'ready' ? 'secondary' : 'primary'}
-              onClick={() => startTaskWith(name)}
-            >
-              {t('apps.use')}
-            </Button>
-          )}
-          {installed?.launch.status === 'ready' && (
-            <OpenAppButton appId={appId} name={name} isPrimary={!update} />
-          )}
-          {installed && <PlatformUpdate app={installed} name={name} known={access} />}
-          {(!installed || update) && (
-            <AppInstallButton
-              target={{ appId, name, iconUrl: item?.iconUrl, publisher }}
-              installed={
-                installed && { ...installed, ...(update && { availableVersion: update.version }) }
-              }
-              availability={availability}
-              isPrimary
-            />
-          )}
-        </>
-      }
+      actions={<DetailActions appId={appId} name={name} detail={detail.data} onRemoved={onBack} />}
     >
       {installed?.originVerification?.reason === 'revoked-key' && (
         <Notice tone="warning">{t('apps.originVerification.revokedWarning', { name })}</Notice>
@@ -134,6 +110,47 @@ export function AppDetailPage({ appId, onBack }: AppDetailPageProps) {
         </DetailSection>
       )}
     </DetailPage>
+  );
+}
+
+interface DetailActionsProps {
+  appId: string;
+  name: string;
+  detail: inferRouterOutputs<AppRouter>['apps']['getDetail'];
+  onRemoved: () => void;
+}
+
+function DetailActions({ appId, name, detail, onRemoved }: DetailActionsProps) {
+  const { installed, market, update, access } = detail;
+  const item = market?.item;
+  const publisher = item?.publisher.name ?? installed?.author;
+  const availability = item?.fields.availability ?? { status: 'available' };
+  return (
+    <>
+      {installed && <InstalledControls app={installed} name={name} onRemoved={onRemoved} />}
+      {installed?.enabled && !update && (
+        <Button
+          kind={installed.launch.status === 'ready' ? 'secondary' : 'primary'}
+          onClick={() => startTaskWith(name)}
+        >
+          {t('apps.use')}
+        </Button>
+      )}
+      {installed?.launch.status === 'ready' && (
+        <OpenAppButton appId={appId} name={name} isPrimary={!update} />
+      )}
+      {installed && <PlatformUpdate app={installed} name={name} known={access} />}
+      {(!installed || update) && (
+        <AppInstallButton
+          target={{ appId, name, iconUrl: item?.iconUrl, publisher }}
+          installed={
+            installed && { ...installed, ...(update && { availableVersion: update.version }) }
+          }
+          availability={availability}
+          isPrimary
+        />
+      )}
+    </>
   );
 }
 

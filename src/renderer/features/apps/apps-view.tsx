@@ -115,7 +115,6 @@ function AppLists({ tab: wantedTab, items, isLoading }: AppListsProps) {
   const areWorkbenches = tab === 'workbenches';
   const onInstalled = (): void => openTab('installed');
   const local = useInstallLocalApp({ isReady: !isLoading, onInstalled });
-  const isDropTarget = useFileDrop((files) => void takeDropped(files, local.take));
   const searchField = (
     <SearchField
       label={t(areWorkbenches ? 'workbenchMarket.search' : 'apps.search')}
@@ -134,14 +133,7 @@ function AppLists({ tab: wantedTab, items, isLoading }: AppListsProps) {
           </Button>
         </PageIntro>
       )}
-      {isDropTarget && (
-        <p
-          role="status"
-          className="mb-4 rounded-card border border-dashed border-accent bg-accent-soft px-4 py-6 text-center"
-        >
-          {t('apps.drop')}
-        </p>
-      )}
+      <PackageDrop onDrop={local.take} />
       <Tabs
         label={t('apps.tabs')}
         value={tab}
@@ -193,6 +185,20 @@ function AppLists({ tab: wantedTab, items, isLoading }: AppListsProps) {
       {local.dialog}
       {!isLoading && <OpenedBundleInstaller onInstalled={onInstalled} />}
     </>
+  );
+}
+
+/** Installs a package that the user drops anywhere in the window. */
+function PackageDrop({ onDrop }: { onDrop: (path: string) => void }) {
+  const isDropTarget = useFileDrop((files) => void takeDropped(files, onDrop));
+  if (!isDropTarget) return null;
+  return (
+    <p
+      role="status"
+      className="mb-4 rounded-card border border-dashed border-accent bg-accent-soft px-4 py-6 text-center"
+    >
+      {t('apps.drop')}
+    </p>
   );
 }
 

@@ -40,7 +40,6 @@ interface BundleDialogProps {
 
 function BundleDialog({ bundle, onInstalled, onChanged }: BundleDialogProps) {
   const { apps } = useRpc();
-  const refreshApps = useRefreshApps();
   const { requestId, revision, items, phase } = bundle;
   const [excluded, setExcluded] = useState<ReadonlySet<string>>(new Set());
   const chosen = items.filter(({ id, status }) => status === 'ready' && !excluded.has(id));
@@ -48,24 +47,11 @@ function BundleDialog({ bundle, onInstalled, onChanged }: BundleDialogProps) {
     mutationFn: () => apps.closeOpenedBundle.mutate({ requestId }),
     onSettled: onChanged,
   });
-  const install = useMutation({
-    meta: { showsFailure: true },
-    mutationFn: () =>
-      apps.installOpenedBundle.mutate({ requestId, revision, chosen: chosen.map(({ id }) => id) }),
-    onSuccess: (result) => {
-      const wanted = new Set(chosen.map(({ id }) => id));
-      const ended = result.items.filter(({ id }) => wanted.has(id));
-      const count = ended.filter(({ status }) => status === 'installed').length;
-      if (count > 0) toast.success(t('apps.bundle.done', { count }));
-      // What has failed stays on the screen with its reason.
-      if (count < ended.length) return;
+  const install = useInstallBundle(bundle, {
+    onChanged,
+    onInstalled() {
       close.mutate();
       onInstalled();
-    },
-    onError: (error) => toast.error(appFailureText(error)),
-    onSettled: async () => {
-      onChanged();
-      await refreshApps();
     },
   });
   const refresh = useMutation({
@@ -103,7 +89,7 @@ function BundleDialog({ bundle, onInstalled, onChanged }: BundleDialogProps) {
             kind="primary"
             isBusy={isInstalling}
             disabled={chosen.length === 0}
-            onClick={() => install.mutate()}
+            onClick={() => install.mutate(chosen.map(({ id }) => id))}
           >
             {t('apps.bundle.action', { count: chosen.length })}
           </Button>
@@ -123,6 +109,33 @@ function BundleDialog({ bundle, onInstalled, onChanged }: BundleDialogProps) {
       </ul>
     </Dialog>
   );
+}
+
+/** Installs the chosen packages. `onInstalled` is called if all of them were installed. */
+function useInstallBundle(
+  { requestId, revision }: OpenedBundle,
+  { onInstalled, onChanged }: Pick<BundleDialogProps, 'onInstalled' | 'onChanged'>,
+) {
+  const { apps } = useRpc();
+  const refreshApps = useRefreshApps();
+  return useMutation({
+    meta: { showsFailure: true },
+    mutationFn: (chosen: string[]) =>
+      apps.installOpenedBundle.mutate({ requestId, revision, chosen }),
+    onSuccess: (result, chosen) => {
+      const ended = result.items.filter(({ id }) => chosen.includes(id));
+      const count = ended.filter(({ status }) => status === 'installed').length;
+      if (count > 0) toast.success(t('apps.bundle.done', { count }));
+      // What has failed stays on the screen with its reason.
+      if (count < ended.length) return;
+      onInstalled();
+    },
+    onError: (error) => toast.error(appFailureText(error)),
+    onSettled: async () => {
+      onChanged();
+      await refreshApps();
+    },
+  });
 }
 
 interface BundleItemProps {

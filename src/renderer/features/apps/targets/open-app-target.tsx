@@ -40,33 +40,13 @@ interface OpenAppTargetProps {
 /** Opens a new task with an application or a workbench, after the user has agreed to whatever that takes. */
 export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
   const operations = useNkappOperations();
-  const { apps } = useRpc();
-  const store = useStore();
   const workbenches = useWorkbenchTargets();
   const [, setDraft] = useDraft(newTaskDraft);
-  const [progress, setProgress] = useState<number>();
-  const cancellation = useRef<AbortController>(undefined);
   const resolution = useMutation({
     mutationFn: () =>
       new AppTargetResolver([createNkappTargetProvider(operations), workbenches]).resolve(appId),
   });
-  const preparation = useMutation({
-    meta: { showsFailure: true },
-    async mutationFn(target: AppTargetBinding) {
-      cancellation.current = new AbortController();
-      const { signal } = cancellation.current;
-      const { deskComponent, workbenchId } = await target.prepare({
-        signal,
-        onProgress: setProgress,
-      });
-      if (!deskComponent) return workbenchId;
-      const { viewId } = deskComponent;
-      await apps.open.mutate({ appId: target.appId, viewId });
-      // The new task takes the view.
-      store.set(hasLaunchAtom, true);
-      return undefined;
-    },
-  });
+  const { preparation, progress, cancel } = usePreparation();
   // These callbacks are dropped if the user has gone elsewhere.
   const open = (target: AppTargetBinding): void =>
     preparation.mutate(target, {
@@ -113,11 +93,37 @@ export function OpenAppTarget({ appId, prompt, onDone }: OpenAppTargetProps) {
       renderers={{ [nkappTargetType]: InstallConfirmation }}
       onConfirm={() => binding && open(binding)}
       onCancel={() => {
-        cancellation.current?.abort();
+        cancel();
         onDone();
       }}
     />
   );
+}
+
+/** Prepares what was found, and opens the view of an application. Returns the workbench for the new task, if it is one. */
+function usePreparation() {
+  const { apps } = useRpc();
+  const store = useStore();
+  const [progress, setProgress] = useState<number>();
+  const cancellation = useRef<AbortController>(undefined);
+  const preparation = useMutation({
+    meta: { showsFailure: true },
+    async mutationFn(target: AppTargetBinding) {
+      cancellation.current = new AbortController();
+      const { signal } = cancellation.current;
+      const { deskComponent, workbenchId } = await target.prepare({
+        signal,
+        onProgress: setProgress,
+      });
+      if (!deskComponent) return workbenchId;
+      const { viewId } = deskComponent;
+      await apps.open.mutate({ appId: target.appId, viewId });
+      // The new task takes the view.
+      store.set(hasLaunchAtom, true);
+      return undefined;
+    },
+  });
+  return { preparation, progress, cancel: () => cancellation.current?.abort() };
 }
 
 function describeFailure(error: unknown): string {
