@@ -21,11 +21,8 @@ interface Props {
 }
 
 /** Adds a shop, which its platform confirms or which is reviewed, or changes a reviewed one. */
-export function ShopDialog({ data: { offer, canEnterShops }, shop, onClose }: Props) {
-  const platforms = [
-    ...offer.platforms.map(({ id, name }) => ({ value: id, label: name })),
-    ...(canEnterShops ? [{ value: otherPlatform, label: t('shops.platform.other') }] : []),
-  ];
+export function ShopDialog({ data, shop, onClose }: Props) {
+  const platforms = listPlatforms(data);
   const [platform, setPlatform] = useState(shop?.platform ?? platforms[0]?.value);
   const [platformName, setPlatformName] = useState(shop?.platformName ?? '');
   const [name, setName] = useState(shop?.name ?? '');
@@ -101,6 +98,14 @@ export function ShopDialog({ data: { offer, canEnterShops }, shop, onClose }: Pr
       )}
     </FormDialog>
   );
+}
+
+/** Returns the platforms that confirm a shop, and the choice to enter another one. */
+function listPlatforms({ offer, canEnterShops }: ShopsData) {
+  return [
+    ...offer.platforms.map(({ id, name }) => ({ value: id, label: name })),
+    ...(canEnterShops ? [{ value: otherPlatform, label: t('shops.platform.other') }] : []),
+  ];
 }
 
 interface EvidenceFieldProps {
