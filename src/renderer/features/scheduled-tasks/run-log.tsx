@@ -61,20 +61,7 @@ interface RunLogProps {
 
 export function RunLog({ tasks, cloud, taskId }: RunLogProps) {
   const { scope, tasks: cloudTasks = [], actions: cloudActions } = cloud ?? {};
-  const options = [
-    ...tasks.map(({ id, name }) => ({
-      value: id,
-      label: name,
-      location: 'local' as const,
-      taskId: id,
-    })),
-    ...cloudTasks.map(({ id, name }) => ({
-      value: `cloud/${id}`,
-      label: name,
-      location: 'cloud' as const,
-      taskId: id,
-    })),
-  ];
+  const options = listOptions(tasks, cloudTasks);
   const track = usePageTracking();
   const [filter, applyFilter] = useState<RunLogFilter>(() => {
     const initial = { kind: 'all', location: 'local' } as const;
@@ -86,7 +73,6 @@ export function RunLog({ tasks, cloud, taskId }: RunLogProps) {
     track({ event_type: CRON_EVENTS.RUN_LOGS_FILTER });
     applyFilter(next);
   };
-  const projects = useQuery(useRpc().cron.listRunLogLocalProjects.queryOptions()).data ?? [];
   const isOfCloud = filter.location === 'cloud';
   const local = useLocalRuns(filter);
   const background = useCloudRuns(scope, isOfCloud ? filter.taskId : undefined);
@@ -103,29 +89,7 @@ export function RunLog({ tasks, cloud, taskId }: RunLogProps) {
       : cloudTasks.some(({ id, supported }) => id === row.taskId && supported);
   return (
     <>
-      <div className="mb-4 flex flex-wrap gap-2">
-        <Select
-          label={t('cron.runLogs.task')}
-          isLabelHidden
-          value={(isOfCloud ? `cloud/${filter.taskId}` : filter.taskId) ?? allValue}
-          options={[{ value: allValue, label: t('cron.runLogs.allTasks') }, ...options]}
-          onChange={(value) => setFilter(selectRunLogTaskFilter(filter, value, options))}
-        />
-        {projects.length > 0 && !isOfCloud && (
-          <Select
-            label={t('cron.runLogs.project')}
-            isLabelHidden
-            value={filter.localProjectId ?? allValue}
-            options={[
-              { value: allValue, label: t('cron.runLogs.allProjects') },
-              ...projects.map(({ id, name }) => ({ value: id, label: name })),
-            ]}
-            onChange={(id) =>
-              setFilter({ ...filter, localProjectId: id === allValue ? undefined : id })
-            }
-          />
-        )}
-      </div>
+      <RunLogFilters options={options} filter={filter} onChange={setFilter} />
       {rows.length > 0 && (
         <List label={t('cron.tabs.runLogs')} isLabelHidden>
           {rows.map((row) => (
@@ -144,6 +108,63 @@ export function RunLog({ tasks, cloud, taskId }: RunLogProps) {
       )}
       <div ref={sentinel} />
     </>
+  );
+}
+
+/** Returns the choices of tasks, of this computer first. */
+function listOptions(
+  tasks: readonly ScheduledTask[],
+  cloudTasks: NonNullable<RunLogProps['cloud']>['tasks'],
+) {
+  return [
+    ...tasks.map(({ id, name }) => ({
+      value: id,
+      label: name,
+      location: 'local' as const,
+      taskId: id,
+    })),
+    ...cloudTasks.map(({ id, name }) => ({
+      value: `cloud/${id}`,
+      label: name,
+      location: 'cloud' as const,
+      taskId: id,
+    })),
+  ];
+}
+
+interface RunLogFiltersProps {
+  options: ReturnType<typeof listOptions>;
+  filter: RunLogFilter;
+  onChange: (filter: RunLogFilter) => void;
+}
+
+function RunLogFilters({ options, filter, onChange }: RunLogFiltersProps) {
+  const projects = useQuery(useRpc().cron.listRunLogLocalProjects.queryOptions()).data ?? [];
+  const isOfCloud = filter.location === 'cloud';
+  return (
+    <div className="mb-4 flex flex-wrap gap-2">
+      <Select
+        label={t('cron.runLogs.task')}
+        isLabelHidden
+        value={(isOfCloud ? `cloud/${filter.taskId}` : filter.taskId) ?? allValue}
+        options={[{ value: allValue, label: t('cron.runLogs.allTasks') }, ...options]}
+        onChange={(value) => onChange(selectRunLogTaskFilter(filter, value, options))}
+      />
+      {projects.length > 0 && !isOfCloud && (
+        <Select
+          label={t('cron.runLogs.project')}
+          isLabelHidden
+          value={filter.localProjectId ?? allValue}
+          options={[
+            { value: allValue, label: t('cron.runLogs.allProjects') },
+            ...projects.map(({ id, name }) => ({ value: id, label: name })),
+          ]}
+          onChange={(id) =>
+            onChange({ ...filter, localProjectId: id === allValue ? undefined : id })
+          }
+        />
+      )}
+    </div>
   );
 }
 
