@@ -1,11 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
-import { useAtomValue } from 'jotai';
 import { ArrowDown, ArrowUp, Blocks, Ellipsis, SearchX, Tag, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import {
-  maxCategoryNameLength,
-  useAppOrganisation,
-} from '#renderer/platform/app-views/app-organisation.ts';
+import { maxCategoryNameLength } from '#renderer/platform/app-views/app-organisation.ts';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
@@ -18,7 +14,6 @@ import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { Switch } from '#renderer/platform/design/switch.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
-import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { CategoryBar } from '#renderer/platform/market/category-bar.tsx';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
@@ -29,9 +24,9 @@ import { OpenAppButton, useOpenBesideEntries } from './open-app-button.tsx';
 import { BatchRemovalDialog } from './open-platform/batch-removal.tsx';
 import { useAccountAccess } from './open-platform/platform-app.tsx';
 import { WebApps } from './open-platform/web-apps.tsx';
-import { type AppSort, appSorts, arrangeApps, moveBeside } from './organisation.ts';
+import { appSorts } from './organisation.ts';
+import { everything, useArrangement } from './use-arrangement.ts';
 import { useChangeApp, useInstallApp, useRemoveApp, useSwitchApp } from './use-app-changes.tsx';
-import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 
 type Item = InstalledAppItem & { availableVersion?: string };
 
@@ -44,26 +39,13 @@ interface InstalledAppsProps {
   onFindMore: () => void;
 }
 
-const everything = '';
-
 /** Lists the installed applications as the user has arranged them. */
 export function InstalledApps(props: InstalledAppsProps) {
   const { search, searchField, items, isLoading, onOpen, onFindMore } = props;
-  const locale = useAtomValue(languageAtom);
-  const nameOf = useAppName();
-  const [organisation, setOrganisation] = useAppOrganisation();
-  const { order, categories, assignments, lastUsedAt } = organisation;
-  const [sort, setSort] = useState<AppSort>('own');
-  const [chosen, setChosen] = useState(everything);
-  const [isRemoving, setIsRemoving] = useState(false);
+  const arrangement = useArrangement(items, search);
+  const { nameOf, categories, category, shown } = arrangement;
   /** The application that goes into a new category. */
   const [filedAppId, setFiledAppId] = useState<string>();
-  const category = categories.some(({ id }) => id === chosen) ? chosen : everything;
-  const named = items.map((item) => ({ ...item, title: nameOf(item) }));
-  const arranged = arrangeApps(named, { query: search, sort, order, lastUsedAt, locale });
-  const shown = arranged.filter(
-    ({ appId }) => category === everything || assignments[appId] === category,
-  );
   if (items.length === 0) {
     return (
       <>
@@ -72,31 +54,86 @@ export function InstalledApps(props: InstalledAppsProps) {
         {isLoading ? (
           <SkeletonLines label={t('apps.loading')} />
         ) : (
-          <EmptyState icon={Blocks} title={t('apps.none')} text={t('apps.none.text')}>
-            <Button onClick={onFindMore}>{t('apps.none.action')}</Button>
-          </EmptyState>
+          <NoApps onFindMore={onFindMore} />
         )}
       </>
     );
   }
-  const assign = (appId: string, categoryId: string): void => {
-    const { [appId]: _earlier, ...others } = assignments;
-    const next = categoryId === everything ? others : { ...others, [appId]: categoryId };
-    setOrganisation({ ...organisation, assignments: next });
-  };
-  const move = (appId: string, step: -1 | 1): void => {
-    const all = arrangeApps(named, { query: '', sort: 'own', order, locale });
-    const neighbour = shown[shown.findIndex((item) => item.appId === appId) + step];
-    if (!neighbour) return;
-    const next = moveBeside(
-      all.map((item) => item.appId),
-      appId,
-      neighbour.appId,
-      step,
-    );
-    setOrganisation({ ...organisation, order: next });
-  };
-  const organise = ({ appId }: Item): MenuEntry[] => [
+  const categoryName = categories.find(({ id }) => id === category)?.name;
+  return (
+    <>
+      <DamagedApps />
+      <div className="mb-3 flex flex-wrap items-center justify-between gap-3">
+        {searchField}
+        <Select
+          label={t('apps.sort')}
+          isLabelHidden
+          value={arrangement.sort}
+          options={appSorts.map((value) => ({ value, label: t(`apps.sort.${value}`) }))}
+          onChange={arrangement.setSort}
+        />
+      </div>
+      {categories.length > 0 && (
+        <CategoryBar
+          label={t('market.categories')}
+          categories={[
+            { id: everything, label: t('market.all') },
+            ...categories.map(({ id, name }) => ({ id, label: name })),
+          ]}
+          value={category}
+          onChange={arrangement.choose}
+        />
+      )}
+      {shown.length === 0 ? (
+        <EmptyState icon={SearchX} title={t('apps.noMatch')} />
+      ) : (
+        <List label={t('apps.installedTab')} isLabelHidden>
+          {shown.map((item) => (
+            <AppRow
+              key={item.appId}
+              app={item}
+              name={item.title}
+              organise={listArrangeEntries(item.appId, arrangement, setFiledAppId)}
+              onOpen={() => onOpen(item.appId)}
+            />
+          ))}
+        </List>
+      )}
+      <WebApps />
+      <BatchRemoval items={items} nameOf={nameOf} />
+      {categoryName !== undefined && (
+        <Button kind="quiet" size="small" onClick={arrangement.deleteCategory}>
+          {t('apps.category.delete', { name: categoryName })}
+        </Button>
+      )}
+      {filedAppId !== undefined && (
+        <NewCategoryDialog
+          onClose={() => setFiledAppId(undefined)}
+          onCreate={(name) => {
+            setFiledAppId(undefined);
+            arrangement.addCategory(name, filedAppId);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+function NoApps({ onFindMore }: Pick<InstalledAppsProps, 'onFindMore'>) {
+  return (
+    <EmptyState icon={Blocks} title={t('apps.none')} text={t('apps.none.text')}>
+      <Button onClick={onFindMore}>{t('apps.none.action')}</Button>
+    </EmptyState>
+  );
+}
+
+/** Returns the menu entries with which the user arranges the list. */
+function listArrangeEntries(
+  appId: string,
+  { sort, shown, categories, categoryOf, assign, move }: ReturnType<typeof useArrangement>,
+  onNewCategory: (appId: string) => void,
+): MenuEntry[] {
+  return [
     ...(sort === 'own' && shown.length > 1
       ? [
           {
@@ -119,131 +156,62 @@ export function InstalledApps(props: InstalledAppsProps) {
       entries: [
         ...[{ id: everything, name: t('apps.category.none') }, ...categories].map((each) => ({
           label: each.name,
-          isChecked: (assignments[appId] ?? everything) === each.id,
+          isChecked: categoryOf(appId) === each.id,
           onSelect: () => assign(appId, each.id),
         })),
         'separator',
-        { label: t('apps.category.new'), onSelect: () => setFiledAppId(appId) },
+        { label: t('apps.category.new'), onSelect: () => onNewCategory(appId) },
       ],
     },
   ];
-  const deleteCategory = (): void =>
-    setOrganisation({
-      ...organisation,
-      categories: categories.filter(({ id }) => id !== category),
-      assignments: Object.fromEntries(
-        Object.entries(assignments).filter(([, id]) => id !== category),
-      ),
-    });
-  const categoryName = categories.find(({ id }) => id === category)?.name;
-  return (
-    <>
-      <DamagedApps />
-      <div className="mb-3 flex flex-wrap items-center justify-between gap-3">
-        {searchField}
-        <Select
-          label={t('apps.sort')}
-          isLabelHidden
-          value={sort}
-          options={appSorts.map((value) => ({ value, label: t(`apps.sort.${value}`) }))}
-          onChange={setSort}
-        />
-      </div>
-      {categories.length > 0 && (
-        <CategoryBar
-          label={t('market.categories')}
-          categories={[
-            { id: everything, label: t('market.all') },
-            ...categories.map(({ id, name }) => ({ id, label: name })),
-          ]}
-          value={category}
-          onChange={setChosen}
-        />
-      )}
-      {shown.length === 0 ? (
-        <EmptyState icon={SearchX} title={t('apps.noMatch')} />
-      ) : (
-        <List label={t('apps.installedTab')} isLabelHidden>
-          {shown.map((item) => (
-            <AppRow
-              key={item.appId}
-              app={item}
-              name={item.title}
-              organise={organise(item)}
-              onOpen={() => onOpen(item.appId)}
-            />
-          ))}
-        </List>
-      )}
-      <WebApps />
-      {items.filter(({ canUninstall }) => canUninstall).length > 1 && (
-        <Button kind="quiet" size="small" onClick={() => setIsRemoving(true)}>
-          {t('apps.batch')}
-        </Button>
-      )}
-      {isRemoving && (
-        <BatchRemoval items={items} nameOf={nameOf} onClose={() => setIsRemoving(false)} />
-      )}
-      {categoryName !== undefined && (
-        <Button kind="quiet" size="small" onClick={deleteCategory}>
-          {t('apps.category.delete', { name: categoryName })}
-        </Button>
-      )}
-      {filedAppId !== undefined && (
-        <NewCategoryDialog
-          onClose={() => setFiledAppId(undefined)}
-          onCreate={(name) => {
-            const id = crypto.randomUUID();
-            setFiledAppId(undefined);
-            setOrganisation({
-              ...organisation,
-              categories: [...categories, { id, name }],
-              assignments: { ...assignments, [filedAppId]: id },
-            });
-          }}
-        />
-      )}
-    </>
-  );
 }
 
 interface BatchRemovalProps {
   items: readonly Item[];
   nameOf: (app: Item) => string;
-  onClose: () => void;
 }
 
-function BatchRemoval({ items, nameOf, onClose }: BatchRemovalProps) {
+/** Lets the user remove several applications at once. */
+function BatchRemoval({ items, nameOf }: BatchRemovalProps) {
+  const [isOpen, setIsOpen] = useState(false);
   const { apps } = useRpc();
   const operations = useAppOperations();
   const change = useChangeApp();
+  const removable = items.filter(({ canUninstall }) => canUninstall);
   return (
-    <BatchRemovalDialog
-      onClose={onClose}
-      apps={items
-        .filter(({ canUninstall }) => canUninstall)
-        .map((item) => {
-          const { appId, installationId, revision } = item;
-          const name = nameOf(item);
-          const start = () => apps.uninstall.mutate({ appId, installationId, revision });
-          const removal = {
-            appId,
-            name,
-            operation: 'uninstall',
-            start,
-            isPartOfBatch: true,
-          } as const;
-          return {
-            key: appId,
-            name,
-            management: {
-              identity: `${installationId} ${revision}`,
-              disabled: operations.read().get(appId)?.phase === 'running',
-              remove: async () => (await change(removal)) !== undefined,
-            },
-          };
-        })}
-    />
+    <>
+      {removable.length > 1 && (
+        <Button kind="quiet" size="small" onClick={() => setIsOpen(true)}>
+          {t('apps.batch')}
+        </Button>
+      )}
+      {isOpen && (
+        <BatchRemovalDialog
+          onClose={() => setIsOpen(false)}
+          apps={removable.map((item) => {
+            const { appId, installationId, revision } = item;
+            const name = nameOf(item);
+            const start = () => apps.uninstall.mutate({ appId, installationId, revision });
+            const removal = {
+              appId,
+              name,
+              operation: 'uninstall',
+              start,
+              isPartOfBatch: true,
+            } as const;
+            return {
+              key: appId,
+              name,
+              management: {
+                identity: `${installationId} ${revision}`,
+                disabled: operations.read().get(appId)?.phase === 'running',
+                remove: async () => (await change(removal)) !== undefined,
+              },
+            };
+          })}
+        />
+      )}
+    </>
   );
 }
 
