@@ -1,6 +1,14 @@
 import { MessageSquareText, ThumbsDown, ThumbsUp } from 'lucide-react';
 import { Popover } from 'radix-ui';
-import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
+import {
+  type ComponentProps,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -34,20 +42,7 @@ export function Opinion({ subject, scene, artifactName, loadsAtOnce = false }: O
   );
   const [isOpen, setIsOpen] = useState(false);
   const element = useRef<HTMLSpanElement>(null);
-  const load = useEffectEvent(() => void controller.loadState({ isQuiet: true }));
-  useEffect(() => {
-    const place = element.current?.closest(isArtifact ? 'li' : '[data-row]');
-    // The user may have pointed at it before the buttons were there.
-    if (loadsAtOnce || place?.matches(':hover, :focus-within')) load();
-    const options = { once: true };
-    place?.addEventListener('pointerenter', load, options);
-    place?.addEventListener('focusin', load, options);
-    return () => {
-      place?.removeEventListener('pointerenter', load);
-      place?.removeEventListener('focusin', load);
-    };
-  }, [loadsAtOnce, isArtifact, controller]);
-
+  useLoadWhenNear(element, controller, { isArtifact, loadsAtOnce });
   const openForm = async (): Promise<void> => setIsOpen(await controller.openForm());
   const choose = async (attitude: 'like' | 'dislike'): Promise<void> => {
     const select = (): boolean =>
@@ -66,20 +61,12 @@ export function Opinion({ subject, scene, artifactName, loadsAtOnce = false }: O
   if (isUnavailable) return null;
   const hasOpinion = view !== undefined && (view.attitude !== 'none' || view.comment !== '');
   const commentLabel = t(view?.comment ? 'answerFeedback.editComment' : 'answerFeedback.comment');
-  const drawThumb = (attitude: 'like' | 'dislike') => (
-    <IconButton
-      icon={attitude === 'like' ? ThumbsUp : ThumbsDown}
-      label={
-        isArtifact
-          ? t(`answerFeedback.artifact.${attitude}`, { name: artifactName })
-          : t(`answerFeedback.${attitude}`)
-      }
-      size="small"
-      aria-pressed={view?.attitude === attitude}
-      className="aria-pressed:[&_svg]:fill-current"
-      onClick={() => void choose(attitude)}
-    />
-  );
+  const thumbOf = (attitude: 'like' | 'dislike') => ({
+    attitude,
+    artifactName,
+    isPressed: view?.attitude === attitude,
+    onClick: () => void choose(attitude),
+  });
   return (
     <Popover.Root
       open={isOpen}
@@ -91,8 +78,8 @@ export function Opinion({ subject, scene, artifactName, loadsAtOnce = false }: O
       <span ref={element} className="flex items-center gap-0.5">
         {scene === 'RESULT' && (
           <>
-            {drawThumb('like')}
-            {drawThumb('dislike')}
+            <Thumb {...thumbOf('like')} />
+            <Thumb {...thumbOf('dislike')} />
           </>
         )}
         <Popover.Anchor className="flex items-center">
@@ -112,30 +99,81 @@ export function Opinion({ subject, scene, artifactName, loadsAtOnce = false }: O
           )}
         </Popover.Anchor>
       </span>
-      <Popover.Portal>
-        <Popover.Content
-          align="start"
-          side="top"
-          sideOffset={6}
-          collisionPadding={8}
-          // Esc would otherwise stop the running turn too.
-          onEscapeKeyDown={(event) => event.stopPropagation()}
-          aria-label={t('answerFeedback.comment')}
-          className="z-30 w-80 animate-rise rounded-card bg-raised p-4 shadow-floating outline-none"
-        >
-          <OpinionForm
-            controller={controller}
-            keptAs={{
-              // An opinion of another kind has other reasons.
-              name: `opinion:${JSON.stringify([subject, scene, view?.attitude])}`,
-              ...('subChatId' in subject && { subChatId: subject.subChatId }),
-            }}
-            onClose={() => setIsOpen(false)}
-          />
-        </Popover.Content>
-      </Popover.Portal>
+      <CommentPopover
+        controller={controller}
+        keptAs={{
+          // An opinion of another kind has other reasons.
+          name: `opinion:${JSON.stringify([subject, scene, view?.attitude])}`,
+          ...('subChatId' in subject && { subChatId: subject.subChatId }),
+        }}
+        onClose={() => setIsOpen(false)}
+      />
     </Popover.Root>
   );
+}
+
+function CommentPopover(form: ComponentProps<typeof OpinionForm>) {
+  return (
+    <Popover.Portal>
+      <Popover.Content
+        align="start"
+        side="top"
+        sideOffset={6}
+        collisionPadding={8}
+        // Esc would otherwise stop the running turn too.
+        onEscapeKeyDown={(event) => event.stopPropagation()}
+        aria-label={t('answerFeedback.comment')}
+        className="z-30 w-80 animate-rise rounded-card bg-raised p-4 shadow-floating outline-none"
+      >
+        <OpinionForm {...form} />
+      </Popover.Content>
+    </Popover.Portal>
+  );
+}
+
+interface ThumbProps {
+  attitude: 'like' | 'dislike';
+  artifactName: string | undefined;
+  isPressed: boolean;
+  onClick: () => void;
+}
+
+function Thumb({ attitude, artifactName, isPressed, onClick }: ThumbProps) {
+  return (
+    <IconButton
+      icon={attitude === 'like' ? ThumbsUp : ThumbsDown}
+      label={
+        artifactName !== undefined
+          ? t(`answerFeedback.artifact.${attitude}`, { name: artifactName })
+          : t(`answerFeedback.${attitude}`)
+      }
+      size="small"
+      aria-pressed={isPressed}
+      className="aria-pressed:[&_svg]:fill-current"
+      onClick={onClick}
+    />
+  );
+}
+
+/** Loads the opinion when somebody points at the row or card around it, or moves the focus there. */
+function useLoadWhenNear(
+  element: RefObject<HTMLElement | null>,
+  controller: DesktopTurnFeedbackController,
+  { isArtifact, loadsAtOnce }: { isArtifact: boolean; loadsAtOnce: boolean },
+): void {
+  const load = useEffectEvent(() => void controller.loadState({ isQuiet: true }));
+  useEffect(() => {
+    const place = element.current?.closest(isArtifact ? 'li' : '[data-row]');
+    // The user may have pointed at it before the buttons were there.
+    if (loadsAtOnce || place?.matches(':hover, :focus-within')) load();
+    const options = { once: true };
+    place?.addEventListener('pointerenter', load, options);
+    place?.addEventListener('focusin', load, options);
+    return () => {
+      place?.removeEventListener('pointerenter', load);
+      place?.removeEventListener('focusin', load);
+    };
+  }, [element, loadsAtOnce, isArtifact, controller]);
 }
 
 function useController({ subject, scene }: Pick<OpinionProps, 'subject' | 'scene'>) {
