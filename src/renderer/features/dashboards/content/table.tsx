@@ -7,6 +7,11 @@ import { formatValue, type Precision } from './format-value.ts';
 
 type Row = DashboardTable['rows'][number];
 
+interface Order {
+  column: number;
+  isDescending: boolean;
+}
+
 const rowHeight = 32;
 /** Up to here, all rows are in the page, where the browser's search finds them. */
 const maxMountedRows = 100;
@@ -16,7 +21,7 @@ const cell = 'truncate px-3 py-1.5 first:pl-3.5 last:pr-3.5';
 /** Shows a table that scrolls by itself and can be sorted. `isComplete` mounts every row, as paper needs it. */
 export function TableBlock({ table, isComplete }: { table: DashboardTable; isComplete: boolean }) {
   const { title, columns } = table;
-  const [order, setOrder] = useState<{ column: number; isDescending: boolean }>();
+  const [order, setOrder] = useState<Order>();
   const rows = useMemo(() => sortRows(table.rows, order), [table.rows, order]);
   const precisions = useMemo(
     () => table.columns.map((_, index) => precisionOf(table, index)),
@@ -40,25 +45,13 @@ export function TableBlock({ table, isComplete }: { table: DashboardTable; isCom
         ? { column, isDescending: !current.isDescending }
         : { column, isDescending: isNumeric[column]! },
     );
+  const cells = columns.map(({ format }, index) => ({
+    format,
+    precision: precisions[index],
+    isNumeric: isNumeric[index]!,
+  }));
   const renderRow = (values: Row, index: number, place?: CSSProperties) => (
-    <div
-      key={index}
-      role="row"
-      aria-rowindex={index + 2}
-      className={row}
-      style={{ ...columnStyle, ...place }}
-    >
-      {values.map((value, column) => (
-        <div
-          key={column}
-          role="cell"
-          title={typeof value === 'string' && value.length > 24 ? value : undefined}
-          className={classNames(cell, isNumeric[column] && 'text-right tabular-nums')}
-        >
-          {formatValue(value, columns[column]?.format, precisions[column])}
-        </div>
-      ))}
-    </div>
+    <TableRow key={index} {...{ values, index, cells }} style={{ ...columnStyle, ...place }} />
   );
   return (
     <div
@@ -76,29 +69,13 @@ export function TableBlock({ table, isComplete }: { table: DashboardTable; isCom
           style={columnStyle}
         >
           {columns.map(({ name }, column) => (
-            <div
+            <ColumnHeader
               key={column}
-              role="columnheader"
-              aria-sort={ariaSortOf(order, column)}
-              className={cell}
-            >
-              <button
-                type="button"
-                className={classNames(
-                  'flex w-full items-center gap-1 hover:text-ink',
-                  isNumeric[column] && 'justify-end',
-                )}
-                onClick={() => sortBy(column)}
-              >
-                <span className="truncate">{name}</span>
-                {order?.column === column &&
-                  (order.isDescending ? (
-                    <ArrowDown size={12} aria-hidden />
-                  ) : (
-                    <ArrowUp size={12} aria-hidden />
-                  ))}
-              </button>
-            </div>
+              name={name}
+              isNumeric={isNumeric[column]!}
+              order={order?.column === column ? order : undefined}
+              onSort={() => sortBy(column)}
+            />
           ))}
         </div>
         {isVirtual ? (
@@ -120,12 +97,72 @@ export function TableBlock({ table, isComplete }: { table: DashboardTable; isCom
   );
 }
 
-function ariaSortOf(order: { column: number; isDescending: boolean } | undefined, column: number) {
-  if (order?.column !== column) return 'none';
+interface TableRowProps {
+  values: Row;
+  index: number;
+  /** How to show the values of each column. */
+  cells: readonly {
+    format: DashboardTable['columns'][number]['format'];
+    precision: Precision | undefined;
+    isNumeric: boolean;
+  }[];
+  style: CSSProperties;
+}
+
+function TableRow({ values, index, cells, style }: TableRowProps) {
+  return (
+    <div role="row" aria-rowindex={index + 2} className={row} style={style}>
+      {values.map((value, column) => (
+        <div
+          key={column}
+          role="cell"
+          title={typeof value === 'string' && value.length > 24 ? value : undefined}
+          className={classNames(cell, cells[column]?.isNumeric && 'text-right tabular-nums')}
+        >
+          {formatValue(value, cells[column]?.format, cells[column]?.precision)}
+        </div>
+      ))}
+    </div>
+  );
+}
+
+interface ColumnHeaderProps {
+  name: string;
+  isNumeric: boolean;
+  /** Given if the table is sorted by this column. */
+  order: Order | undefined;
+  onSort: () => void;
+}
+
+function ColumnHeader({ name, isNumeric, order, onSort }: ColumnHeaderProps) {
+  return (
+    <div role="columnheader" aria-sort={ariaSortOf(order)} className={cell}>
+      <button
+        type="button"
+        className={classNames(
+          'flex w-full items-center gap-1 hover:text-ink',
+          isNumeric && 'justify-end',
+        )}
+        onClick={onSort}
+      >
+        <span className="truncate">{name}</span>
+        {order &&
+          (order.isDescending ? (
+            <ArrowDown size={12} aria-hidden />
+          ) : (
+            <ArrowUp size={12} aria-hidden />
+          ))}
+      </button>
+    </div>
+  );
+}
+
+function ariaSortOf(order: Order | undefined) {
+  if (!order) return 'none';
   return order.isDescending ? 'descending' : 'ascending';
 }
 
-function sortRows(rows: Row[], order?: { column: number; isDescending: boolean }): Row[] {
+function sortRows(rows: Row[], order?: Order): Row[] {
   if (!order) return rows;
   const { column, isDescending } = order;
   const { compare } = new Intl.Collator(undefined, { numeric: true });
