@@ -35,7 +35,8 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
   const [query, setQuery] = useState('');
   const [activeKey, setActiveKey] = useState<string>();
   const [isEntered, setIsEntered] = useState(false);
-  const { groups, hasMoreTasks, isSearching, isOutdated, error } = useSearch(query);
+  const found = useSearch(query);
+  const { groups, isOutdated, error } = found;
   const entries = groups.flatMap((group) => group.entries);
   const active = entries.find(({ key }) => key === activeKey) ?? entries[0];
 
@@ -96,43 +97,66 @@ export function SearchDialog({ onClose }: { onClose: () => void }) {
               className="h-12 flex-1 bg-transparent outline-none"
             />
           </div>
-          <div
+          <ResultList
             id={listId}
-            role="listbox"
-            aria-label={t('search.results')}
-            className="min-h-0 overflow-y-auto p-2"
-          >
-            {groups.map(({ heading, entries: members }) => (
-              <div key={heading} role="group" aria-label={heading}>
-                <p aria-hidden className="px-2 pt-2 pb-1 text-small text-muted">
-                  {heading}
-                </p>
-                {members.map((entry) => (
-                  <EntryRow
-                    key={entry.key}
-                    id={`${listId}-${entry.key}`}
-                    entry={entry}
-                    query={query}
-                    isActive={entry === active}
-                    onPoint={() => setActiveKey(entry.key)}
-                    onChoose={() => choose(entry)}
-                  />
-                ))}
-              </div>
-            ))}
-            {hasMoreTasks && <p className="px-2 py-3 text-small text-muted">{t('search.more')}</p>}
-            {error && (
-              <p role="alert" className="px-2 py-6 text-center text-danger">
-                {failureText(error)}
-              </p>
-            )}
-            {entries.length === 0 && !isSearching && !error && (
-              <p className="px-2 py-6 text-center text-muted">{t('search.none')}</p>
-            )}
-          </div>
+            found={found}
+            query={query}
+            active={active}
+            onPoint={setActiveKey}
+            onChoose={choose}
+          />
         </DialogContent>
       </Dialog.Portal>
     </Dialog.Root>
+  );
+}
+
+interface ResultListProps {
+  id: string;
+  found: ReturnType<typeof useSearch>;
+  query: string;
+  active: SearchEntry | undefined;
+  onPoint: (key: string) => void;
+  onChoose: (entry: SearchEntry) => void;
+}
+
+function ResultList({ id, found, query, active, onPoint, onChoose }: ResultListProps) {
+  const { groups, hasMoreTasks, isSearching, error } = found;
+  return (
+    <div
+      id={id}
+      role="listbox"
+      aria-label={t('search.results')}
+      className="min-h-0 overflow-y-auto p-2"
+    >
+      {groups.map(({ heading, entries: members }) => (
+        <div key={heading} role="group" aria-label={heading}>
+          <p aria-hidden className="px-2 pt-2 pb-1 text-small text-muted">
+            {heading}
+          </p>
+          {members.map((entry) => (
+            <EntryRow
+              key={entry.key}
+              id={`${id}-${entry.key}`}
+              entry={entry}
+              query={query}
+              isActive={entry === active}
+              onPoint={() => onPoint(entry.key)}
+              onChoose={() => onChoose(entry)}
+            />
+          ))}
+        </div>
+      ))}
+      {hasMoreTasks && <p className="px-2 py-3 text-small text-muted">{t('search.more')}</p>}
+      {error && (
+        <p role="alert" className="px-2 py-6 text-center text-danger">
+          {failureText(error)}
+        </p>
+      )}
+      {groups.length === 0 && !isSearching && !error && (
+        <p className="px-2 py-6 text-center text-muted">{t('search.none')}</p>
+      )}
+    </div>
   );
 }
 
