@@ -25,41 +25,11 @@ interface WorkbenchListProps {
 
 /** Shows the installed workbenches and those of the market. */
 export default function WorkbenchList({ search, searchField }: WorkbenchListProps) {
-  const localized = useLocalized();
-  const { installed, offers, updates, operations } = useWorkbenches();
+  const workbenches = useWorkbenches();
+  const { installed, offers } = workbenches;
   const [limit, setLimit] = useState(pageSize);
   const query = search.trim().toLocaleLowerCase();
-  const matches = (...texts: string[]): boolean =>
-    texts.some((text) => text.toLocaleLowerCase().includes(query));
-  const packages = installed.data ?? [];
-  const rows = deriveMarketRows({
-    installed: packages,
-    offers: offers.data ?? { status: 'unavailable', workbenches: [] },
-    updates: updates.data ?? [],
-    operations,
-  });
-  const entries = packages
-    .map((workbench) => {
-      const { name, nameZh, description, descriptionZh } = workbench.manifest;
-      return {
-        workbench,
-        name: localized(name, nameZh),
-        description: localized(description, descriptionZh),
-      };
-    })
-    .filter(({ name, description }) => matches(name, description));
-  const offered = rows
-    .filter((row) => !row.installed)
-    .map((row) => {
-      const { name, nameZh, description, descriptionZh, author, authorZh } = row.remote;
-      return {
-        row,
-        name: localized(name, nameZh),
-        description: localized(description, descriptionZh),
-        author: localized(author, authorZh),
-      };
-    })
-    .filter(({ name, description, author }) => matches(name, description, author));
+  const { rows, entries, offered } = useMatches(query, workbenches);
   const sentinel = usePagingSentinel(limit < offered.length, limit, () =>
     setLimit(limit + pageSize),
   );
@@ -126,4 +96,42 @@ export default function WorkbenchList({ search, searchField }: WorkbenchListProp
       )}
     </>
   );
+}
+
+/** Returns the installed workbenches and those of the market that match the search, in the user's language. */
+function useMatches(query: string, workbenches: ReturnType<typeof useWorkbenches>) {
+  const localized = useLocalized();
+  const { installed, offers, updates, operations } = workbenches;
+  const matches = (...texts: string[]): boolean =>
+    texts.some((text) => text.toLocaleLowerCase().includes(query));
+  const packages = installed.data ?? [];
+  const rows = deriveMarketRows({
+    installed: packages,
+    offers: offers.data ?? { status: 'unavailable', workbenches: [] },
+    updates: updates.data ?? [],
+    operations,
+  });
+  const entries = packages
+    .map((workbench) => {
+      const { name, nameZh, description, descriptionZh } = workbench.manifest;
+      return {
+        workbench,
+        name: localized(name, nameZh),
+        description: localized(description, descriptionZh),
+      };
+    })
+    .filter(({ name, description }) => matches(name, description));
+  const offered = rows
+    .filter((row) => !row.installed)
+    .map((row) => {
+      const { name, nameZh, description, descriptionZh, author, authorZh } = row.remote;
+      return {
+        row,
+        name: localized(name, nameZh),
+        description: localized(description, descriptionZh),
+        author: localized(author, authorZh),
+      };
+    })
+    .filter(({ name, description, author }) => matches(name, description, author));
+  return { rows, entries, offered };
 }
