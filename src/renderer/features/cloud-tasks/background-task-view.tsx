@@ -20,6 +20,7 @@ import {
   useCloudCapabilities,
   useCloudTaskList,
 } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
+import { createDraftUpload } from '#renderer/platform/composer/attach-files.ts';
 import { ConversationView } from '#renderer/platform/conversation/conversation/conversation-view.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -136,12 +137,7 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
         },
       }),
       // Another computer cannot read the files of this one.
-      saveUpload: isElsewhere
-        ? undefined
-        : async (upload: { name: string; bytes: Uint8Array<ArrayBuffer> }) => {
-            const { subChatId } = await rpc.chats.getOrCreateSessionDraft.mutate({});
-            return rpc.chats.saveUpload.mutate({ subChatId, ...upload });
-          },
+      saveUpload: isElsewhere ? undefined : createDraftUpload(rpc),
       hasAnnotations: !isElsewhere,
       async saveFile(path: string) {
         if (isElsewhere) return saveComputerFile(rpc, { taskId, path });

@@ -1,4 +1,5 @@
 import { pathOfFile } from '../desktop/local-file.ts';
+import type { RpcApi } from '../rpc/rpc-api.ts';
 import type { Attachment } from './draft.ts';
 
 /**
@@ -9,6 +10,14 @@ export type SaveUpload = (upload: {
   name: string;
   bytes: Uint8Array<ArrayBuffer>;
 }) => Promise<{ path: string; subChatId?: string }>;
+
+/** Saves files for a message that does not belong to a conversation of this computer. */
+export function createDraftUpload({ chats }: Pick<RpcApi, 'chats'>): SaveUpload {
+  return async (upload) => {
+    const { subChatId } = await chats.getOrCreateSessionDraft.mutate({});
+    return chats.saveUpload.mutate({ subChatId, ...upload });
+  };
+}
 
 /** Turns chosen, dropped or pasted files into attachments. */
 export function readFiles(files: readonly File[], save: SaveUpload): Promise<Attachment[]> {

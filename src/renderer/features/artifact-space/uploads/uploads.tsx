@@ -1,7 +1,7 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { RotateCw, Upload, X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { readFiles } from '#renderer/platform/composer/attach-files.ts';
+import { createDraftUpload, readFiles } from '#renderer/platform/composer/attach-files.ts';
 import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
 import { FileInput } from '#renderer/platform/design/file-input.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
@@ -21,14 +21,11 @@ import {
 /** Uploads the files that the user chooses or drops on the window. */
 export function UploadButton() {
   const { procedures, isCurrent } = useArtifactSpace();
-  const { chats } = useRpc();
+  const rpc = useRpc();
   const picker = useRef<HTMLInputElement>(null);
   const uploadOne = async (file: File, entry: string): Promise<void> => {
     // A file whose path the window cannot see is saved first, as for a message.
-    const [saved] = await readFiles([file], async (upload) => {
-      const { subChatId } = await chats.getOrCreateSessionDraft.mutate({});
-      return chats.saveUpload.mutate({ subChatId, ...upload });
-    });
+    const [saved] = await readFiles([file], createDraftUpload(rpc));
     if (saved?.path)
       rememberUploadStart((await procedures.uploadFile.mutate({ path: saved.path })).id, { entry });
   };

@@ -2,6 +2,7 @@ import { useStore } from 'jotai';
 import { useState } from 'react';
 import * as z from 'zod/mini';
 import { pathOf, writeText } from '#renderer/platform/cloud-tasks/send-message.ts';
+import { createDraftUpload } from '#renderer/platform/composer/attach-files.ts';
 import type { FailureTexts } from '#renderer/platform/design/failure-text.ts';
 import { showErrorToast, toast } from '#renderer/platform/design/toast.tsx';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
@@ -60,7 +61,7 @@ export function useOpenSpace({
   const store = useStore();
   const save = useSaveDriveFile();
   const [open] = useState(() => {
-    const { collaboration, collaborationSpace, chats } = session.rpc;
+    const { collaboration, collaborationSpace } = session.rpc;
     const { id: spaceId, conversation_id: conversationId } = space;
     const messages = new SpaceMessages({ client, rpc: collaboration, space });
     const turn = new TurnControl({ client, messages, space });
@@ -120,10 +121,7 @@ export function useOpenSpace({
       }),
       // The assistant takes no message then.
       ...(space.kind === 'assistant' && { busyPlaceholder: t('spaceChat.busy') }),
-      async saveUpload(upload: { name: string; bytes: Uint8Array<ArrayBuffer> }) {
-        const { subChatId } = await chats.getOrCreateSessionDraft.mutate({});
-        return chats.saveUpload.mutate({ subChatId, ...upload });
-      },
+      saveUpload: createDraftUpload(session.rpc),
     };
     const place = {
       space,
