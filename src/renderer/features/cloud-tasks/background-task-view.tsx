@@ -1,14 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { ChevronDown, CloudOff, FolderOpen, Laptop, MonitorCog, RotateCw } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import type { PreviewReference } from '#renderer/platform/annotations/reference.ts';
 import { BackgroundModelMenu } from '#renderer/platform/cloud-tasks/background-model-menu.tsx';
 import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
-import {
-  mapCloudConversationError,
-  showCloudError,
-} from '#renderer/platform/cloud-tasks/cloud-errors.ts';
-import { continueCloudTask } from '#renderer/platform/cloud-tasks/send-message.ts';
+import { mapCloudConversationError } from '#renderer/platform/cloud-tasks/cloud-errors.ts';
 import { placeOfComputer } from '#renderer/platform/cloud-tasks/remote-project.ts';
 import { UndeliveredMessages } from '#renderer/platform/cloud-tasks/undelivered-messages.tsx';
 import {
@@ -20,7 +15,6 @@ import {
   useCloudCapabilities,
   useCloudTaskList,
 } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
-import { createDraftUpload } from '#renderer/platform/composer/attach-files.ts';
 import { ConversationView } from '#renderer/platform/conversation/conversation/conversation-view.tsx';
 import { Button } from '#renderer/platform/design/button.tsx';
 import { IconButton } from '#renderer/platform/design/icon-button.tsx';
@@ -35,14 +29,13 @@ import { RenameField } from '#renderer/platform/tasks/rename-field.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
-import { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
+import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
+import type { OtherComputer } from '#shared/device-sync/directory.ts';
 import type { CloudCapabilities, CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
-import { createCloudSource } from './cloud-source.ts';
 import { CloudTaskCache } from './cloud-task-cache.ts';
-import { toBackgroundFileTab, toComputerFileTab } from './file-tabs.ts';
-import { findProducedFile, saveProducedFile, TaskFiles } from './task-files.tsx';
-import { saveComputerFile } from './save-computer-file.ts';
+import { TaskFiles } from './task-files.tsx';
 import { SeenTask } from './seen-task.ts';
+import { useTaskSource } from './use-task-source.ts';
 
 /** Shows a task that runs in the background. */
 export default function BackgroundTaskView({ view }: { view: MainView<'background-task'> }) {
@@ -87,11 +80,9 @@ interface OpenTaskProps {
 function OpenTask({ view, capabilities }: OpenTaskProps) {
   const { taskId, messageId, match } = view;
   const { scope } = capabilities;
-  const { rpc } = usePageSession();
   const { item, isListed } = useTaskItem({ taskId, capabilities });
   const { computer } = item ?? {};
   const isElsewhere = computer !== undefined;
-  const panel = useTaskPanel(taskId, { isBackground: true });
   // The component has the task and the scope in its key.
   const [panelChat] = useState({
     id: taskId,
@@ -100,61 +91,17 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
     cloudScope: scope,
   });
   const [areFilesShown, setAreFilesShown] = useState(false);
-  const cache = useMemo(
-    () => new CloudTaskCache({ rpc: rpc.cloudTasks, scope, taskId }),
-    // The component has the scope in its key.
-    // oxlint-disable-next-line react-hooks/exhaustive-deps
-    [rpc, taskId],
-  );
-  useEffect(() => cache.open(), [cache]);
   const isOff = computer?.isOnline === false;
   const isAway = isOff || (isElsewhere && !isListed);
-  const wasAway = useRef(isAway);
-  const isOffNow = useRef(isOff);
-  useEffect(() => {
-    // The attempts to open the task have ended meanwhile.
-    if (wasAway.current && !isAway) void cache.refresh();
-    wasAway.current = isAway;
-    isOffNow.current = isOff;
-  }, [cache, isAway, isOff]);
-  const snapshot = useSyncExternalStore(cache.subscribe, cache.getLoaded);
-  const error = useSyncExternalStore(cache.subscribe, cache.getError);
-  const source = useMemo(
-    () => ({
-      // oxlint-disable-next-line react/refs -- `isOffNow` is read when the user sends a message
-      ...createCloudSource({
-        cache,
-        rpc: rpc.cloudTasks,
-        scope,
-        taskId,
-        async send(message) {
-          // The service could only say that the task cannot be reached.
-          if (isOffNow.current) {
-            showCloudError(new Error('METADATA_COMPUTER_OFFLINE'));
-            throw new DOMException('The message was not sent', 'AbortError');
-          }
-          return continueCloudTask(rpc.cloudTasks, { scope, taskId, message });
-        },
-      }),
-      // Another computer cannot read the files of this one.
-      saveUpload: isElsewhere ? undefined : createDraftUpload(rpc),
-      hasAnnotations: !isElsewhere,
-      async saveFile(path: string) {
-        if (isElsewhere) return saveComputerFile(rpc, { taskId, path });
-        const isFound = await saveProducedFile(rpc.cloudTasks, { scope, taskId, path });
-        if (!isFound) setAreFilesShown(true);
-      },
-      async openFile(path: string, focused?: PreviewReference) {
-        if (isElsewhere) return panel.open(toComputerFileTab(path));
-        const file = await findProducedFile(rpc.cloudTasks, { scope, taskId, path });
-        if (file) panel.open(toBackgroundFileTab(file, focused));
-        else setAreFilesShown(true);
-      },
-    }),
-    // oxlint-disable-next-line react-hooks/exhaustive-deps -- the same
-    [cache, rpc, taskId, panel, isElsewhere],
-  );
-  const { chooseModel } = useCloudSidebarActions();
+  const { cache, snapshot, error } = useTask({ scope, taskId, isAway });
+  const source = useTaskSource({
+    cache,
+    scope,
+    taskId,
+    isElsewhere,
+    isOff,
+    onShowFiles: setAreFilesShown,
+  });
   const { state = 'ready', errorCode } = snapshot ?? {};
   return (
     <PanelLayout chat={panelChat} subChatId={taskId}>
@@ -190,34 +137,83 @@ function OpenTask({ view, capabilities }: OpenTaskProps) {
       {snapshot ? (
         <ConversationView
           source={source}
-          modelMenu={
-            item && !isElsewhere ? (
-              <BackgroundModelMenu
-                scope={scope}
-                modeId={item.modeId}
-                onChange={(modeId) => chooseModel(taskId, modeId)}
-              />
-            ) : undefined
-          }
+          modelMenu={item && !isElsewhere ? <TaskModelMenu scope={scope} item={item} /> : undefined}
           messageId={messageId}
           match={match}
           chat={{ id: taskId, worktreePath: null, hasPrivateWorkspace: false, channel: null }}
           subChat={{ id: taskId, mode: 'agent', modelLevel: null }}
         />
-      ) : computer && isOff ? (
-        <EmptyState icon={CloudOff} title={t('taskEnvironment.computerOff.read', computer)} />
-      ) : error ? (
-        <EmptyState icon={CloudOff} title={t(mapCloudConversationError(error))}>
-          <RetryButton onClick={() => void cache.refresh()} />
-        </EmptyState>
       ) : (
-        <Loading />
+        <UnreadTask
+          computer={isOff ? computer : undefined}
+          error={error}
+          onRetry={() => void cache.refresh()}
+        />
       )}
       {areFilesShown && (
         <TaskFiles scope={scope} taskId={taskId} onClose={() => setAreFilesShown(false)} />
       )}
     </PanelLayout>
   );
+}
+
+function TaskModelMenu({ scope, item }: { scope: CloudScope; item: CloudTaskItem }) {
+  const { chooseModel } = useCloudSidebarActions();
+  return (
+    <BackgroundModelMenu
+      scope={scope}
+      modeId={item.modeId}
+      onChange={(modeId) => chooseModel(item.ref.id, modeId)}
+    />
+  );
+}
+
+interface UnreadTaskProps {
+  /** Given if the task is on a computer that cannot be reached. */
+  computer: OtherComputer | undefined;
+  error: unknown;
+  onRetry: () => void;
+}
+
+/** Says why there is no conversation to show yet. */
+function UnreadTask({ computer, error, onRetry }: UnreadTaskProps) {
+  if (computer) {
+    return <EmptyState icon={CloudOff} title={t('taskEnvironment.computerOff.read', computer)} />;
+  }
+  if (!error) return <Loading />;
+  return (
+    <EmptyState icon={CloudOff} title={t(mapCloudConversationError(error))}>
+      <RetryButton onClick={onRetry} />
+    </EmptyState>
+  );
+}
+
+interface TaskOptions {
+  scope: CloudScope;
+  taskId: string;
+  /** True while nobody can reach the task. */
+  isAway: boolean;
+}
+
+/** Follows the task, and reads it again when it can be reached again. */
+function useTask({ scope, taskId, isAway }: TaskOptions) {
+  const { rpc } = usePageSession();
+  const cache = useMemo(
+    () => new CloudTaskCache({ rpc: rpc.cloudTasks, scope, taskId }),
+    // The component has the scope in its key.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+    [rpc, taskId],
+  );
+  useEffect(() => cache.open(), [cache]);
+  const wasAway = useRef(isAway);
+  useEffect(() => {
+    // The attempts to open the task have ended meanwhile.
+    if (wasAway.current && !isAway) void cache.refresh();
+    wasAway.current = isAway;
+  }, [cache, isAway]);
+  const snapshot = useSyncExternalStore(cache.subscribe, cache.getLoaded);
+  const error = useSyncExternalStore(cache.subscribe, cache.getError);
+  return { cache, snapshot, error };
 }
 
 /**

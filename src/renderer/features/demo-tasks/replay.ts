@@ -1,4 +1,5 @@
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { AnswerEvents } from '#renderer/platform/conversation/conversation/answer-events.ts';
 import type {
   ConversationEvent,
   ConversationSource,
@@ -6,7 +7,7 @@ import type {
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { isToolPart } from '#shared/messages/message-accumulator.ts';
-import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 
 /** One change of what is shown: the parts of an answer, or its end. */
 interface Frame {
@@ -29,7 +30,8 @@ export class Replay {
   readonly source: ConversationSource;
   readonly #messages: readonly StoredMessage[];
   readonly #frames: readonly Frame[];
-  readonly #place: { chatId: string; subChatId: string };
+  readonly #subChatId: string;
+  readonly #answers: AnswerEvents;
   readonly #events = new Emitter<ConversationEvent>();
   /** The number of frames that were shown. */
   #position = 0;
@@ -37,7 +39,8 @@ export class Replay {
   #answerIndex = -1;
 
   constructor(place: { chatId: string; subChatId: string }, messages: readonly StoredMessage[]) {
-    this.#place = place;
+    this.#subChatId = place.subChatId;
+    this.#answers = new AnswerEvents(place);
     this.#messages = messages;
     this.#frames = createFrames(messages);
     this.source = {
@@ -78,46 +81,26 @@ export class Replay {
   /** Shows the rest at once. */
   showRest(): void {
     this.#position = this.#frames.length;
-    const event = { subChatIds: [this.#place.subChatId], reason: 'replay' };
+    const event = { subChatIds: [this.#subChatId], reason: 'replay' };
     this.#events.emit({ channel: 'chat:messages-invalidated', event });
   }
 
   #show({ answerIndex, getParts, isEnd }: Frame): void {
     const { id, metadata } = this.#messages[answerIndex]!;
-    const inTurn = { ...this.#place, turnId: id };
+    const answer = { turnId: id, answerId: id, parts: getParts() };
     if (this.#answerIndex !== answerIndex) {
       this.#answerIndex = answerIndex;
-      const event = {
-        ...inTurn,
-        assistantMessageId: id,
-        userMessages: this.#questionsOf(answerIndex),
-      };
-      this.#events.emit({ channel: 'chat:stream-segment-start', event });
+      this.#events.emit(this.#answers.start(answer, this.#questionsOf(answerIndex)));
     }
-    const chunk = {
-      type: 'message-parts-snapshot' as const,
-      parts: getParts(),
-      currentTextAcc: '',
-      messageMetadata: {},
-    };
-    const sequence = this.#position;
-    this.#events.emit({ channel: 'chat:stream-chunk', event: { ...inTurn, sequence, chunk } });
-    if (!isEnd) return;
-    const { taskStatus = 'completed' } = metadata;
-    const event = { ...inTurn, assistantMessageId: id, taskStatus, eventId: id };
-    this.#events.emit({ channel: 'chat:stream-complete', event });
+    this.#events.emit(this.#answers.write(answer));
+    if (isEnd) this.#events.emit(this.#answers.complete(answer, metadata.taskStatus));
   }
 
-  #questionsOf(answerIndex: number) {
+  #questionsOf(answerIndex: number): StoredMessage[] {
     const first = this.#messages.findLastIndex(
       ({ role }, index) => index < answerIndex && role === 'assistant',
     );
-    return this.#messages.slice(first + 1, answerIndex).map(({ id, parts, createdAt }) => ({
-      id,
-      role: 'user' as const,
-      parts: parts as UserMessagePart[],
-      createdAt: createdAt.toISOString(),
-    }));
+    return this.#messages.slice(first + 1, answerIndex);
   }
 
   #listShown(): StoredMessage[] {
@@ -130,17 +113,7 @@ export class Replay {
     const frame = this.#frames[this.#position - 1];
     if (!frame || frame.isEnd || this.#position === this.#frames.length) return null;
     const { id } = this.#messages[frame.answerIndex]!;
-    return {
-      ...this.#place,
-      turnId: id,
-      assistantMessageId: id,
-      status: 'streaming',
-      sequence: this.#position,
-      parts: frame.getParts(),
-      currentTextAcc: '',
-      messageMetadata: {},
-      pendingInteractions: [],
-    };
+    return this.#answers.toSnapshot({ turnId: id, answerId: id, parts: frame.getParts() });
   }
 }
 

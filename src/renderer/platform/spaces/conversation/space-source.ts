@@ -1,12 +1,9 @@
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { OutgoingMessage } from '#renderer/platform/composer/message-parts.ts';
-import type {
-  ConversationEvent,
-  ConversationSource,
-} from '#renderer/platform/conversation/conversation/conversation-source.ts';
+import { AnswerEvents } from '#renderer/platform/conversation/conversation/answer-events.ts';
+import type { ConversationSource } from '#renderer/platform/conversation/conversation/conversation-source.ts';
+import { findInMessages } from '#renderer/platform/conversation/conversation/find-in-messages.ts';
 import type { InteractionResponse } from '#shared/chat-session/interactions.ts';
-import { createPhraseTest } from '#shared/messages/search-snippet.ts';
-import { extractSearchableTextFromParts } from '#shared/messages/searchable-text.ts';
 import { type OpenQuestion, toInteraction } from './question-card.ts';
 import type { SpaceMessages } from './space-messages.ts';
 import { type SpaceTranscript, TranscriptReader } from './transcript.ts';
@@ -25,16 +22,11 @@ interface Deps {
   saveFile: (path: string) => Promise<void>;
 }
 
-/** A search loads this many messages at most. */
-const maxSearched = 2000;
-
 /** Returns the source of the conversation of a space. */
 export function createSpaceSource(deps: Deps): ConversationSource {
   const { conversationId: subChatId, messages, hasNames } = deps;
   const reader = new TranscriptReader({ hasNames });
-  const inConversation = { chatId: subChatId, subChatId };
-  /** The number of the last chunk of the running answer. */
-  let sequence = 0;
+  const answers = new AnswerEvents({ chatId: subChatId, subChatId });
   let shown: SpaceTranscript = { messages: [], questions: [] };
 
   const read = async (): Promise<SpaceTranscript> => {
@@ -45,37 +37,11 @@ export function createSpaceSource(deps: Deps): ConversationSource {
   const listInteractions = () =>
     shown.questions.map((question) => toInteraction(question, subChatId));
 
-  /** The view replaces the answer's parts, and draws only those that are new objects. */
-  const writeAnswer = ({ id, parts, metadata }: StoredMessage): ConversationEvent => {
-    sequence += 1;
-    const chunk = {
-      type: 'message-parts-snapshot' as const,
-      parts,
-      currentTextAcc: '',
-      messageMetadata: metadata,
-    };
-    return {
-      channel: 'chat:stream-chunk',
-      event: { ...inConversation, turnId: id, sequence, chunk },
-    };
-  };
-
   return {
     subChatId,
     async getSnapshot() {
       const { running } = await read();
-      if (!running) return null;
-      return {
-        ...inConversation,
-        turnId: running.id,
-        assistantMessageId: running.id,
-        status: 'streaming',
-        sequence,
-        parts: running.parts,
-        currentTextAcc: '',
-        messageMetadata: running.metadata,
-        pendingInteractions: listInteractions(),
-      };
+      return running ? answers.toSnapshot(toAnswer(running), listInteractions()) : null;
     },
     async listMessages({ limit, beforeSequence = Infinity }) {
       const isOlder = ({ sequence: place }: StoredMessage): boolean => place < beforeSequence;
@@ -94,15 +60,8 @@ export function createSpaceSource(deps: Deps): ConversationSource {
       };
     },
     async findMessages(text) {
-      const isFound = createPhraseTest(text);
-      let state = await messages.whenLoaded();
-      while (state.hasMoreBefore && state.messages.length < maxSearched) {
-        await messages.loadOlder();
-        state = await messages.whenLoaded();
-      }
-      return (await read()).messages.flatMap(({ id, parts }) =>
-        isFound(extractSearchableTextFromParts(parts)) ? [id] : [],
-      );
+      await loadForSearch(messages);
+      return findInMessages((await read()).messages, text);
     },
     getMessage: async (id) => (await read()).messages.find((message) => message.id === id) ?? null,
     follow(receive) {
@@ -111,7 +70,7 @@ export function createSpaceSource(deps: Deps): ConversationSource {
         const before = shown;
         shown = reader.read(messages.getView());
         if (isOnlyGrowing(before, shown)) {
-          if (shown.running !== before.running) receive(writeAnswer(shown.running!));
+          if (shown.running !== before.running) receive(answers.write(toAnswer(shown.running!)));
         } else {
           const event = { subChatIds: [subChatId], reason: 'log' as const };
           receive({ channel: 'chat:messages-invalidated', event });
@@ -140,6 +99,21 @@ export function createSpaceSource(deps: Deps): ConversationSource {
       stopCountdown: async () => {},
     },
   };
+}
+
+/** A search loads this many messages at most. */
+const maxSearched = 2000;
+
+async function loadForSearch(messages: SpaceMessages): Promise<void> {
+  let state = await messages.whenLoaded();
+  while (state.hasMoreBefore && state.messages.length < maxSearched) {
+    await messages.loadOlder();
+    state = await messages.whenLoaded();
+  }
+}
+
+function toAnswer({ id, parts, metadata }: StoredMessage) {
+  return { turnId: id, answerId: id, parts, metadata };
 }
 
 /** Returns whether nothing has changed but the content of the running answer. */
