@@ -21,7 +21,6 @@ interface McpAppCardProps {
 /** Shows the view that belongs to a tool call. Shows nothing if the call has none. */
 export default function McpAppCard({ subChatId, toolCallId }: McpAppCardProps) {
   const { embed } = useRpc();
-  const card = useRef<HTMLElement>(null);
   const { slot, view, state, displayMode, retry } = useMcpAppFrameHost({
     place: `${subChatId}/${toolCallId}`,
     subChatId,
@@ -33,7 +32,7 @@ export default function McpAppCard({ subChatId, toolCallId }: McpAppCardProps) {
   const { opened, document: shown, height } = state;
   const isLarge = displayMode === 'fullscreen';
   const isOwn = opened?.serverName === selfControlConnectorName;
-  useTopLayer(card, isLarge);
+  const card = useTopLayer(isLarge);
   return (
     <figure
       ref={card}
@@ -103,8 +102,9 @@ function InteractionMirror({ view, opened }: { view: McpAppView; opened: McpAppF
   return null;
 }
 
-/** Covers the window with an element, which stays in its place in the document. */
-function useTopLayer(card: RefObject<HTMLElement | null>, isLarge: boolean): void {
+/** Returns the ref of an element that covers the window while it is large. It stays in its place in the document. */
+function useTopLayer(isLarge: boolean): RefObject<HTMLElement | null> {
+  const card = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const element = card.current;
     if (!isLarge || !element) return undefined;
@@ -115,7 +115,8 @@ function useTopLayer(card: RefObject<HTMLElement | null>, isLarge: boolean): voi
       element.hidePopover();
       element.popover = null;
     };
-  }, [card, isLarge]);
+  }, [isLarge]);
+  return card;
 }
 
 function ViewProblem({ message, onRetry }: { message: string; onRetry: () => void }) {
