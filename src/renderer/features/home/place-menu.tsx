@@ -23,22 +23,8 @@ interface PlaceMenuProps {
 export function PlaceMenu({ capabilities, workplace, onChange }: PlaceMenuProps) {
   const { isInBackground = false, computer } = workplace;
   const { computers } = useComputerTasks();
-  const { scope, place, obstacle, admission } = capabilities;
-  const { cloudTasks } = useRpc();
-  const choose = useMutation({
-    mutationFn: async () => {
-      const { passed } = admission.passed
-        ? admission
-        : await cloudTasks.checkAdmission.mutate({ scope });
-      if (passed) return onChange({ isInBackground: true });
-      const isWanted = await confirm({
-        title: t('taskEnvironment.admission.title'),
-        text: t('taskEnvironment.admission.text'),
-        action: t('taskEnvironment.admission.open'),
-      });
-      if (isWanted) await cloudTasks.openInitialization.mutate({ scope });
-    },
-  });
+  const { place, obstacle, admission } = capabilities;
+  const choose = useChooseBackground(capabilities, () => onChange({ isInBackground: true }));
   const runHere = useEffectEvent(() => onChange({}));
   const isRefused = isInBackground && !admission.passed;
   useEffect(() => {
@@ -102,6 +88,25 @@ export function PlaceMenu({ capabilities, workplace, onChange }: PlaceMenuProps)
       ]}
     />
   );
+}
+
+/** Checks whether the user may run tasks in the background, and offers to open the page that lets them. */
+function useChooseBackground({ scope, admission }: CloudCapabilities, onChosen: () => void) {
+  const { cloudTasks } = useRpc();
+  return useMutation({
+    mutationFn: async () => {
+      const { passed } = admission.passed
+        ? admission
+        : await cloudTasks.checkAdmission.mutate({ scope });
+      if (passed) return onChosen();
+      const isWanted = await confirm({
+        title: t('taskEnvironment.admission.title'),
+        text: t('taskEnvironment.admission.text'),
+        action: t('taskEnvironment.admission.open'),
+      });
+      if (isWanted) await cloudTasks.openInitialization.mutate({ scope });
+    },
+  });
 }
 
 /** Returns ways to a model for tasks in the background. The user's own models come first. */

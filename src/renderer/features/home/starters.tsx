@@ -131,20 +131,32 @@ export function Starters({ modelKey, onChoose, onUpload }: StartersProps) {
     <>
       {cards}
       {/* Below the cards, so that nothing moves when the subjects arrive. */}
-      <div role="group" aria-label={t('home.subjects')} className="mt-3 flex flex-wrap gap-1">
-        {subjects.map(({ id, name }) => (
-          <button
-            key={id}
-            type="button"
-            aria-pressed={id === shownGroup}
-            className="min-h-7 rounded-full px-3 text-small text-muted transition-colors hover:text-ink aria-pressed:bg-hover aria-pressed:text-ink"
-            onClick={() => chooseGroup(id)}
-          >
-            {name}
-          </button>
-        ))}
-      </div>
+      <SubjectButtons subjects={subjects} shownId={shownGroup} onChoose={chooseGroup} />
     </>
+  );
+}
+
+interface SubjectButtonsProps {
+  subjects: readonly { id: string; name: string }[];
+  shownId: string;
+  onChoose: (id: string) => void;
+}
+
+function SubjectButtons({ subjects, shownId, onChoose }: SubjectButtonsProps) {
+  return (
+    <div role="group" aria-label={t('home.subjects')} className="mt-3 flex flex-wrap gap-1">
+      {subjects.map(({ id, name }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={id === shownId}
+          className="min-h-7 rounded-full px-3 text-small text-muted transition-colors hover:text-ink aria-pressed:bg-hover aria-pressed:text-ink"
+          onClick={() => onChoose(id)}
+        >
+          {name}
+        </button>
+      ))}
+    </div>
   );
 }
 
