@@ -1,8 +1,6 @@
 import { useMutation } from '@tanstack/react-query';
-import { atom, useAtom, useStore } from 'jotai';
 import { ChevronDown, MessageSquare, PanelRight, PanelRightClose, SquarePen } from 'lucide-react';
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react';
-import * as z from 'zod/mini';
 import { attachToOpenComposer } from '#renderer/platform/composer/incoming-files.ts';
 import { useFileDrop } from '#renderer/platform/composer/use-file-drop.ts';
 import { LocalConversationView } from '#renderer/platform/conversation/conversation/conversation-view.tsx';
@@ -13,20 +11,14 @@ import { Menu } from '#renderer/platform/design/menu.tsx';
 import { SplitHandle } from '#renderer/platform/design/split.tsx';
 import { Spinner } from '#renderer/platform/design/spinner.tsx';
 import { ErrorState } from '#renderer/platform/design/states.tsx';
-import { usePageSession, useRpc } from '#renderer/platform/identity/page-context.ts';
+import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useAppName } from '#renderer/platform/locale/use-app-name.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
-import { ownStoredAtom } from '#renderer/platform/storage/page-storage.ts';
-import {
-  HiddenQuestion,
-  PanelCompanions,
-  useWidth,
-} from '#renderer/platform/tasks/panel-layout.tsx';
+import { HiddenQuestion, PanelCompanions } from '#renderer/platform/tasks/panel-layout.tsx';
 import { useAppTasks } from '#renderer/platform/tasks/use-app-tasks.ts';
 import { nameOf } from '#renderer/platform/tasks/use-sidebar-actions.ts';
 import { useTask } from '#renderer/platform/tasks/use-task.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { ErrorBoundary } from '#renderer/platform/workbench/error-boundary.tsx';
 import { MainHeader } from '#renderer/platform/workbench/main-header.tsx';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
@@ -37,24 +29,14 @@ import type { AppCatalogSnapshot, InstalledAppEntry } from '#shared/apps/views.t
 import type { ChatRecord } from '#shared/chats/chat-records.ts';
 import type { SidebarTask } from '#shared/sidebar/sidebar-records.ts';
 import { AppView } from './app-view.tsx';
+import {
+  createHost,
+  defaultShare,
+  minPaneWidth,
+  paneShortcut,
+  usePane,
+} from './conversation-pane.ts';
 import { ViewPreparation, ViewProblem } from './view-problem.tsx';
-
-const minAppWidth = 380;
-const minPaneWidth = 340;
-const defaultShare = 0.4;
-const shortcut = 'mod+j';
-
-/** Says for each identity and application whether its conversation is shown, and how wide. */
-const paneAtom = ownStoredAtom(
-  'app-pane',
-  z.object({ isOpen: z.boolean(), share: z.number().check(z.minimum(0), z.maximum(1)) }),
-  { isOpen: true, share: defaultShare },
-);
-
-/** True while the conversation covers the application in a narrow window, which begins with the application. */
-const isCoveringAtom = atom(false);
-/** What to do once the conversation is there. A view outlives the page, and so has to leave it here. */
-const afterOpeningAtom = atom<{ readonly run: (availableWidth: number) => void }>();
 
 type AppPageView = MainView<'nkapp'>;
 
@@ -125,68 +107,22 @@ interface OpenAppProps {
 
 function OpenApp({ view, viewId, name }: OpenAppProps) {
   const { appId } = view;
-  const { identityKey } = usePageSession().scope;
-  const store = useStore();
-  const stored = paneAtom(`${identityKey}:${appId}`);
-  const [pane, setPane] = useAtom(stored);
-  const { chat, isLoading, error, isStarting, start } = useAgentTask(view);
+  const pane = usePane(appId);
+  const { isOpen, isCovered, width, setOpen } = pane;
+  const agentTask = useAgentTask(view);
+  const { chat, error } = agentTask;
   const [subChat] = chat?.subChats ?? [];
-  const [area, total] = useWidth();
-  const [isCovering, setCovering] = useAtom(isCoveringAtom);
-  const [afterOpening, setAfterOpening] = useAtom(afterOpeningAtom);
-  useEffect(() => () => setCovering(false), [setCovering]);
-  const fitsBeside = total >= minAppWidth + minPaneWidth;
-  const isOpen = fitsBeside ? pane.isOpen : isCovering;
-  const setOpen = (next: boolean): void => {
-    store.set(stored, { ...store.get(stored), isOpen: next });
-    setCovering(next);
-  };
-  const withPane = (run: (availableWidth: number) => void): void => {
-    setAfterOpening({ run });
-    setOpen(true);
-  };
-  useEffect(() => {
-    if (!isOpen || !afterOpening) return;
-    setAfterOpening(undefined);
-    afterOpening.run(total);
-  }, [isOpen, afterOpening, setAfterOpening, total]);
-  const toggle = useEffectEvent(() => setOpen(!isOpen));
-  useEffect(
-    () =>
-      commandRegistry.register(RENDERER_COMMANDS.PANEL_TOGGLE, () => toggle(), {
-        title: 'panel.toggle',
-        shortcut,
-      }),
-    [],
-  );
-  const isCovered = isOpen && !fitsBeside;
   const tasks = useAppTasks().find((group) => group.appId === appId)?.tasks ?? [];
   const task = tasks.find(({ id }) => id === chat?.id);
   const mark = isOpen || !task ? undefined : markOf(task);
   /** What the user has opened from the conversation takes the application's place. */
   const isReplaced = usePanelLayout(chat?.id ?? '').isOpen;
-  const maxWidth = total - minAppWidth;
-  const width = Math.round(Math.max(minPaneWidth, Math.min(maxWidth, pane.share * total)));
   return (
     <>
       <MainHeader title={name}>
-        <IconButton
-          icon={isOpen ? PanelRightClose : PanelRight}
-          label={t(
-            isOpen ? 'nkapps.agentDock.hideConversation' : 'nkapps.agentDock.viewConversation',
-          )}
-          aria-expanded={isOpen}
-          aria-description={mark && t(`sidebar.${mark}`)}
-          shortcut={shortcut}
-          className={classNames(
-            mark &&
-              'relative after:absolute after:top-1 after:right-1 after:size-2 after:rounded-full',
-            mark && markColors[mark],
-          )}
-          onClick={() => setOpen(!isOpen)}
-        />
+        <PaneToggle isOpen={isOpen} mark={mark} onToggle={() => setOpen(!isOpen)} />
       </MainHeader>
-      <div ref={area} className="relative flex min-h-0 flex-1 border-t border-line">
+      <div ref={pane.area} className="relative flex min-h-0 flex-1 border-t border-line">
         <div inert={isCovered} className="relative flex min-w-0 flex-1 flex-col">
           {mark === 'waiting' && <HiddenQuestion onShow={() => setOpen(true)} />}
           {/* The view begins beside its conversation, because it would have to load again for it. */}
@@ -198,79 +134,94 @@ function OpenApp({ view, viewId, name }: OpenAppProps) {
               conversation={chat && subChat && { chatId: chat.id, subChatId: subChat.id }}
               isActive={!isCovered && !isReplaced}
               isConversationVisible={isOpen}
-              host={{
-                bindTitle: () => ({ publish() {}, dispose() {} }),
-                reveal() {
-                  const shown = mainNavigation.getCurrent();
-                  if (shown.type === 'nkapp' && shown.appId === appId) return;
-                  mainNavigation.navigate({ type: 'nkapp', appId, viewId });
-                },
-                showComposer() {
-                  withPane(() => {
-                    commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_SHOW).catch(() => {});
-                  });
-                },
-                openTask({ chatId, kind }) {
-                  // The user's own agent answers there, and its place is not beside the application.
-                  if (kind === 'desk') {
-                    mainNavigation.navigate({ type: 'chat', chatId });
-                    return;
-                  }
-                  setOpen(true);
-                  mainNavigation.navigate({ type: 'nkapp', appId, viewId, chatId });
-                },
-                startConversation() {
-                  setOpen(true);
-                  mainNavigation.navigate({ type: 'nkapp', appId, viewId });
-                },
-                resizeConversation(size) {
-                  withPane((available) => {
-                    store.set(stored, {
-                      ...store.get(stored),
-                      share: Math.min(1, size / available),
-                    });
-                  });
-                },
-              }}
+              host={createHost({ appId, viewId }, pane)}
             />
           )}
           {chat && subChat && (
             <TaskPanel key={chat.id} chat={chat} subChatId={subChat.id} isOpen={isReplaced} />
           )}
         </div>
-        {!isOpen && <FileDrop onDrop={(files) => withPane(() => attachToOpenComposer(files))} />}
-        {isOpen && fitsBeside && (
+        {!isOpen && (
+          <FileDrop onDrop={(files) => pane.withPane(() => attachToOpenComposer(files))} />
+        )}
+        {isOpen && !isCovered && (
           <SplitHandle
             label={t('nkapps.agentDock')}
             side="right"
             size={width}
             min={minPaneWidth}
-            max={maxWidth}
-            defaultSize={defaultShare * total}
-            onResize={(size) => setPane({ ...pane, share: size / total })}
+            max={pane.maxWidth}
+            defaultSize={defaultShare * pane.total}
+            onResize={(size) => pane.setShare(size / pane.total)}
           />
         )}
         {isOpen && (
-          <section
-            aria-label={t('nkapps.agentDock')}
-            inert={isLoading}
-            className={`@container/task isolate flex flex-col bg-canvas ${isCovered ? 'absolute inset-0' : 'shrink-0'}`}
-            style={isCovered ? undefined : { width }}
-          >
-            <ConversationMenu {...{ view, tasks, chat, isStarting }} onStart={start} />
-            <ErrorBoundary subject={chat}>
-              {chat && subChat ? (
-                <LocalConversationView key={subChat.id} chat={chat} subChat={subChat} />
-              ) : (
-                <div className="flex flex-1 animate-late items-center justify-center">
-                  {error ? <ErrorState error={error} onRetry={start} /> : <Spinner />}
-                </div>
-              )}
-            </ErrorBoundary>
-          </section>
+          <ConversationPane
+            view={view}
+            task={agentTask}
+            tasks={tasks}
+            width={isCovered ? undefined : width}
+          />
         )}
       </div>
     </>
+  );
+}
+
+interface PaneToggleProps {
+  isOpen: boolean;
+  mark: keyof typeof markColors | undefined;
+  onToggle: () => void;
+}
+
+function PaneToggle({ isOpen, mark, onToggle }: PaneToggleProps) {
+  return (
+    <IconButton
+      icon={isOpen ? PanelRightClose : PanelRight}
+      label={t(isOpen ? 'nkapps.agentDock.hideConversation' : 'nkapps.agentDock.viewConversation')}
+      aria-expanded={isOpen}
+      aria-description={mark && t(`sidebar.${mark}`)}
+      shortcut={paneShortcut}
+      className={classNames(
+        mark && 'relative after:absolute after:top-1 after:right-1 after:size-2 after:rounded-full',
+        mark && markColors[mark],
+      )}
+      onClick={onToggle}
+    />
+  );
+}
+
+interface ConversationPaneProps {
+  view: AppPageView;
+  task: ReturnType<typeof useAgentTask>;
+  tasks: readonly SidebarTask[];
+  /** Undefined if the pane covers the application. */
+  width: number | undefined;
+}
+
+/** Shows the conversation with the application's agent. */
+function ConversationPane({ view, task, tasks, width }: ConversationPaneProps) {
+  const { chat, isLoading, error, isStarting, start } = task;
+  const [subChat] = chat?.subChats ?? [];
+  const isCovering = width === undefined;
+  return (
+    <section
+      aria-label={t('nkapps.agentDock')}
+      inert={isLoading}
+      className={`@container/task isolate flex flex-col bg-canvas ${isCovering ? 'absolute inset-0' : 'shrink-0'}`}
+      style={isCovering ? undefined : { width }}
+    >
+      <ConversationMenu {...{ view, tasks, chat, isStarting }} onStart={start} />
+      <ErrorBoundary subject={chat}>
+        {chat && subChat ? (
+          <LocalConversationView key={subChat.id} chat={chat} subChat={subChat} />
+        ) : (
+          <div className="flex flex-1 animate-late items-center justify-center">
+            {error ? <ErrorState error={error} onRetry={start} /> : <Spinner />}
+          </div>
+        )}
+      </ErrorBoundary>
+    </section>
   );
 }
 

@@ -24,7 +24,7 @@ import type { openingOf } from '#renderer/platform/workbench/panel/view-tabs.ts'
 import type { AppViewConversation } from '#shared/apps/views.ts';
 import { ViewProblem } from './view-problem.tsx';
 
-interface AppViewProps {
+export interface AppViewProps {
   /** Names the place for this window and for the main process. */
   place: string;
   /** Undefined if what was stored cannot be read. */

@@ -67,7 +67,6 @@ type Shown = NonNullable<Awaited<ReturnType<RpcApi['apps']['getFloatingView']['q
 function ShownView({ shown }: { shown: Shown }) {
   const { appId, viewId, surfaceId } = shown;
   useEffect(() => void control('ready'), []);
-  const drag = useDrag();
   const [isWriting, setIsWriting] = useState(false);
   const [prompt, setPrompt] = useState('');
   const [attachments, setAttachments] = useState<readonly Attachment[]>([]);
@@ -100,29 +99,11 @@ function ShownView({ shown }: { shown: Shown }) {
   };
   return (
     <main className="flex h-dvh flex-col border border-line-strong bg-raised">
-      <div className="flex h-8 shrink-0 cursor-grab touch-none items-center px-1" {...drag}>
-        {/* The window stands among those of other programs, so the user has to see whose it is. */}
-        <span className="min-w-0 flex-1 truncate px-1 text-small text-muted">{name}</span>
-        <IconButton
-          size="small"
-          icon={SquarePen}
-          label={t('quickPick.label')}
-          aria-expanded={isWriting}
-          onClick={() => void (isWriting ? closeInput() : openInput())}
-        />
-        <IconButton
-          size="small"
-          icon={AppWindow}
-          label={t('nkapps.surface.open')}
-          onClick={() => void control('openPrimaryView')}
-        />
-        <IconButton
-          size="small"
-          icon={X}
-          label={t('common.close')}
-          onClick={() => void getDesktopApi().closeWindow?.()}
-        />
-      </div>
+      <TitleBar
+        name={name}
+        isWriting={isWriting}
+        onToggleInput={() => void (isWriting ? closeInput() : openInput())}
+      />
       <AppView
         place={`surface:${appId}/${surfaceId}`}
         opening={{ appId, viewId }}
@@ -161,6 +142,41 @@ function ShownView({ shown }: { shown: Shown }) {
         </div>
       )}
     </main>
+  );
+}
+
+interface TitleBarProps {
+  name: string;
+  isWriting: boolean;
+  onToggleInput: () => void;
+}
+
+function TitleBar({ name, isWriting, onToggleInput }: TitleBarProps) {
+  const drag = useDrag();
+  return (
+    <div className="flex h-8 shrink-0 cursor-grab touch-none items-center px-1" {...drag}>
+      {/* The window stands among those of other programs, so the user has to see whose it is. */}
+      <span className="min-w-0 flex-1 truncate px-1 text-small text-muted">{name}</span>
+      <IconButton
+        size="small"
+        icon={SquarePen}
+        label={t('quickPick.label')}
+        aria-expanded={isWriting}
+        onClick={onToggleInput}
+      />
+      <IconButton
+        size="small"
+        icon={AppWindow}
+        label={t('nkapps.surface.open')}
+        onClick={() => void control('openPrimaryView')}
+      />
+      <IconButton
+        size="small"
+        icon={X}
+        label={t('common.close')}
+        onClick={() => void getDesktopApi().closeWindow?.()}
+      />
+    </div>
   );
 }
 
