@@ -1,21 +1,10 @@
 import type { useStore } from 'jotai';
-import { createComposerInput } from '#renderer/platform/app-views/composer-input.ts';
-import type { DocumentOwners } from '#renderer/platform/app-views/document-owners.ts';
-import {
-  StandardAppDraftSessions,
-  ViewReferences,
-} from '#renderer/platform/app-views/input-material.ts';
-import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import type { AgentEventObserver } from '#renderer/platform/embedded-apps/agent-events/bind-agent-event-source.ts';
-import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
-import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
 import type { HostContext } from '#renderer/platform/embedded-apps/host-context/host-context.ts';
 import type { PageIdentityScope } from '#renderer/platform/identity/page-identity-scope.ts';
 import type { PageSession } from '#renderer/platform/identity/page-session.ts';
-import { t } from '#renderer/platform/locale/t.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
-import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { openLink } from '#renderer/platform/workbench/open-link.ts';
 import type { useTaskPanel } from '#renderer/platform/workbench/panel/panel-state.ts';
 import type { PanelTab } from '#renderer/platform/workbench/panel/panel-types.ts';
@@ -33,6 +22,7 @@ import { OFFICE_APPS_EVENTS } from '#shared/tracking-events/markets.ts';
 import { businessPageTab, placeOfPage, urlOf } from './business-page-tabs.ts';
 import { rateLimitStandardWebDiagnostic } from './diagnostics.ts';
 import { StandardWebObservationRegistry } from './observation-registry.ts';
+import { confirmClose, createPageOwners, noKeys } from './page-owners.ts';
 import { StandardWebAppHost } from './standard-web-app-host.ts';
 
 type Panel = ReturnType<typeof useTaskPanel>;
@@ -302,7 +292,7 @@ export class BusinessPages {
       conversation: { chatId, subChatId },
       ticket,
       environment: this.#environment,
-      owners: this.#createOwners(at, () => host.slot),
+      owners: createPageOwners(this.#options, at, () => host.slot),
       observeAgent: (subscription, observer) => this.#observeAgent(subscription, observer),
       isCurrent: () => session.isCurrent(),
       onMetadata: ({ title, icon }) =>
@@ -329,54 +319,6 @@ export class BusinessPages {
     return host;
   }
 
-  /** What a page may do beside its conversation. It writes only while the user works in it, and the user sends. */
-  #createOwners(
-    { chatId, subChatId, cloudScope }: PagePlace,
-    findSlot: () => string | undefined,
-  ): Omit<DocumentOwners, 'isCurrent'> {
-    const { session, store } = this.#options;
-    const sessions = new StandardAppDraftSessions();
-    const drafts = new ViewDrafts(store, session.scope.identityKey);
-    const references = new ViewReferences({ drafts, sessions });
-    const input = createComposerInput({
-      drafts,
-      references,
-      showComposer() {
-        commandRegistry.execute(RENDERER_COMMANDS.COMPOSER_SHOW).catch(() => undefined);
-      },
-      async saveUpload(upload) {
-        const { chats } = session.rpc;
-        // Files for a task in the background wait with those of a new task.
-        const owner = cloudScope ? await chats.getOrCreateSessionDraft.mutate({}) : { subChatId };
-        return chats.saveUpload.mutate({ subChatId: owner.subChatId, ...upload });
-      },
-    });
-    const draft = {
-      sessionKey: draftInTask(chatId, subChatId, !cloudScope),
-      scope: { chatId, subChatId },
-    };
-    return {
-      authorize() {
-        const slot = findSlot();
-        return slot !== undefined && findFocusedSlot() === slot;
-      },
-      openLink: async (url) => {
-        if (!/^https?:/i.test(url)) return false;
-        await openLink(url, noKeys);
-        return true;
-      },
-      prefill: async (text, mode, context) => {
-        sessions.register(context.binding, draft);
-        await input.prefill(text, mode, context);
-      },
-      addAttachment: async (content, context) => {
-        sessions.register(context.binding, draft);
-        await input.addAttachment(content, context);
-      },
-      confirmClose,
-    };
-  }
-
   /** The main process closes the guests of an identity that has gone. */
   #dispose(): void {
     this.#stop();
@@ -401,22 +343,6 @@ function isBeside(
   if (!cloudScope) return browserPage.subChatId === subChatId;
   return panel.find({ kind: 'site', id: browserPage.tabId }) !== undefined;
 }
-
-const noKeys = { ctrlKey: false, metaKey: false };
-
-/** Returns the slot of the `GuestView` in which the user works now. */
-function findFocusedSlot(): string | undefined {
-  const view = document.activeElement?.closest<HTMLElement>('[data-guest-slot]');
-  return view?.dataset.guestSlot;
-}
-
-const confirmClose = (): Promise<boolean> =>
-  confirm({
-    title: t('panel.view.close', { name: t('businessPage.title') }),
-    text: t('panel.view.close.text'),
-    action: t('panel.view.close.action'),
-    isDangerous: true,
-  });
 
 let current: { session: PageSession; pages: BusinessPages } | undefined;
 
