@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query';
 import { useAtomValue } from 'jotai';
-import { standardAppText } from '#renderer/platform/app-views/input-material.ts';
+import { standardAppText } from '#renderer/platform/app-views/input-content.ts';
 import { insertSuggestion, useDraft } from '#renderer/platform/composer/draft.ts';
 import { draftOfMessage } from '#renderer/platform/composer/message-parts.ts';
 import {

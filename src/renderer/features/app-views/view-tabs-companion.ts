@@ -104,7 +104,7 @@ export default function ViewTabsCompanion({
     // Few applications do this, and every task loads this file.
     const [{ prefilled }, { standardAppText }] = await Promise.all([
       import('#renderer/platform/app-views/composer-input.ts'),
-      import('#renderer/platform/app-views/input-material.ts'),
+      import('#renderer/platform/app-views/input-content.ts'),
     ]);
     const text = standardAppText([{ type: 'text', text: isRecord(payload) && payload.text }]);
     if (wanted !== subChatId) throw new Error(notOpen);

@@ -4,7 +4,8 @@ import type { Attachment, Draft } from '../composer/draft.ts';
 import { isLongText, pastedText } from '../composer/message-parts.ts';
 import type { ViewDrafts } from '../composer/view-references.ts';
 import type { AttachmentContent, DocumentOwners, PrefillMode } from './document-owners.ts';
-import { standardAppText, type ViewReferences } from './input-material.ts';
+import { standardAppText } from './input-content.ts';
+import { type ViewReferences } from './input-material.ts';
 import { toAnnotationRecord } from './view-annotations.ts';
 import type { ViewBinding } from './view-binding.ts';
 

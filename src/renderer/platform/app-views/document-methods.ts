@@ -22,7 +22,7 @@ import type {
   PrefillMode,
 } from './document-owners.ts';
 import { toViewError, viewError } from './errors.ts';
-import { standardAppText } from './input-material.ts';
+import { standardAppText } from './input-content.ts';
 
 const CAPABILITY_METHOD = 'nuvikwork/app-view/v1/capability';
 
