@@ -8,11 +8,10 @@ import {
   ViewDrafts,
 } from '../composer/view-references.ts';
 import { createComposerInput, prefilled } from './composer-input.ts';
+import { standardAppText, validateReferenceContent } from './input-content.ts';
 import {
   migrateStandardAppMaterial,
-  standardAppText,
   StandardAppDraftSessions,
-  validateReferenceContent,
   ViewReferences,
 } from './input-material.ts';
 import { ViewAnnotations } from './view-annotations.ts';
