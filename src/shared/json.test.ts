@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { parseJson } from './json.ts';
+import { closeBrackets, parseJson, removeTrailingCommas } from './json.ts';
 
 it('parses no data that is nested so deeply that walking it would exhaust the stack', () => {
   const nest = (depth: number, value: string) =>
@@ -7,4 +7,10 @@ it('parses no data that is nested so deeply that walking it would exhaust the st
   const brackets = JSON.stringify(String.raw`"\[{`.repeat(1000));
   expect(JSON.stringify(parseJson(nest(500, brackets)))).toBe(nest(500, brackets));
   expect(parseJson(nest(502, '1'))).toBeUndefined();
+});
+
+it('mends JSON that ends within a text, however many quotes the text has', () => {
+  const text = `{"a":["${String.raw`\"},]`.repeat(100_000)}`;
+  expect(removeTrailingCommas(`[1,],${text}`)).toBe(`[1],${text}`);
+  expect(closeBrackets(text)).toBe(`${text}]}`);
 });

@@ -77,7 +77,7 @@ export function toWellFormedJson(value: object): string {
 
 /** Removes the commas before closing brackets, which JSON does not allow. */
 export function removeTrailingCommas(json: string): string {
-  return json.replaceAll(/"[^"\\]*(?:\\.[^"\\]*)*"|,(?=\s*[}\]])/g, (match) =>
+  return json.replaceAll(/"[^"\\]*(?:\\.[^"\\]*)*"?|,(?=\s*[}\]])/gs, (match) =>
     match === ',' ? '' : match,
   );
 }
@@ -85,7 +85,7 @@ export function removeTrailingCommas(json: string): string {
 /** Adds the brackets that are missing at the end. */
 export function closeBrackets(json: string): string {
   const missing: string[] = [];
-  for (const [token] of json.matchAll(/"(?:[^"\\]|\\.)*"|[{}[\]]/gs)) {
+  for (const [token] of json.matchAll(/"[^"\\]*(?:\\.[^"\\]*)*"?|[{}[\]]/gs)) {
     if (token === '{') missing.unshift('}');
     else if (token === '[') missing.unshift(']');
     else if (token === missing[0]) missing.shift();

@@ -93,8 +93,8 @@ export function renderMarkdown(source: string): HTMLElement[] {
   for (let position = 0; position < lines.length;) {
     const line = lines[position]!;
     const [, fence] = /^\s*(```|~~~)/.exec(line) ?? [];
-    const [, heading] = /^#{1,6}\s+(.*)$/.exec(line) ?? [];
-    const [, indent = '', number, item] = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+(.*)$/.exec(line) ?? [];
+    const [, heading] = /^#{1,6}\s+(.*)/s.exec(line) ?? [];
+    const [, indent = '', number, item] = /^(\s*)(?:[-*+]|(\d{1,9})[.)])\s+(.*)/s.exec(line) ?? [];
     const isRule = /^\s*([-*_])(?:\s*\1){2,}\s*$/.test(line);
     position += 1;
     const next = lines[position] ?? '';

@@ -1,10 +1,11 @@
 import { BlockList, isIP } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
+import { trimTextEnd } from '#shared/trim-text.ts';
 
 /** Removes the brackets of an IPv6 address and the final dot of a domain. */
 export function normalizeHost(host: string): string {
-  return host.toLowerCase().replaceAll(/^\[|\]$|\.+$/g, '');
+  return trimTextEnd(host.toLowerCase().replaceAll(/^\[|\]$/g, ''), /\./);
 }
 
 /** Returns whether a name or address leads to this computer, or to a cloud's metadata service. */

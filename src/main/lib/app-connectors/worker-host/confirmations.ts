@@ -16,6 +16,7 @@ import { type CallDescription, workerTools } from '#shared/app-connectors/worker
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { trimText } from '#shared/trim-text.ts';
 import type { WorkerProvider } from './worker-provider.ts';
 
 export interface ConfirmationDeps {
@@ -140,7 +141,7 @@ function createHandler(
 
 /** Returns "Tom Behrens" for "Tom Behrens <tom@example.com>". */
 function nameOf(address: string): string {
-  return /^"?([^"<]+?)"?\s*</.exec(address)?.[1] ?? address;
+  return trimText(address.split('<', 1)[0]!, /["\s]/) || address;
 }
 
 /**

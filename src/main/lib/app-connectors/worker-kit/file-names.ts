@@ -1,15 +1,13 @@
 import path from 'node:path';
+import { trimTextEnd } from '#shared/trim-text.ts';
 
 const maxNameLength = 120;
 const maxExtensionLength = 20;
 
 /** Returns a name that every file system accepts, with its extension. */
 export function sanitizeFileName(name: string): string {
-  const clean = name
-    .replaceAll(/[/\\:*?"<>|\p{Cc}\p{Cf}]/gu, '_')
-    .replaceAll(/\s+/g, ' ')
-    .replace(/(?<![. ])[. ]+$/, '')
-    .trim();
+  const plain = name.replaceAll(/[/\\:*?"<>|\p{Cc}\p{Cf}]/gu, '_').replaceAll(/\s+/g, ' ');
+  const clean = trimTextEnd(plain, /[. ]/).trim();
   if (!clean) return 'download';
   const ending = path.extname(clean);
   // A long name can have a dot in the middle of a sentence.

@@ -4,6 +4,7 @@ import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorCode } from '#shared/errors.ts';
+import { trimText } from '#shared/trim-text.ts';
 import { accessDenied } from './authorize-path.ts';
 import { resolveManagedImageUploadRoot } from './managed-uploads.ts';
 
@@ -74,7 +75,7 @@ export async function prepareUploadsDirectory(root: string, chatId: string): Pro
 
 /** Returns a name that every file system accepts and that contains no path separators. */
 function toFileName(name: string): string {
-  const plain = name.replaceAll(/[\p{Cc}\\/:*?"<>|]+/gu, '_').replace(/^[.\s]+|[.\s]+$/g, '');
+  const plain = trimText(name.replaceAll(/[\p{Cc}\\/:*?"<>|]+/gu, '_'), /[.\s]/);
   const { name: stem, ext } = path.parse(plain);
   const ending = ext.slice(0, 20);
   const room = new Uint8Array(maxNameBytes - Buffer.byteLength(ending));

@@ -10,6 +10,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { sanitizePrompt } from '#shared/market-bridge/prefill.ts';
 import { settingsPageIds } from '#shared/settings-tab-manifest.ts';
 import { isEnterpriseShareId } from '#shared/skills/enterprise-share-id.ts';
+import { trimText } from '#shared/trim-text.ts';
 import type { WindowManager } from '../window-manager.ts';
 import { parseAppLaunchParameters } from './app-launch.ts';
 import type { PageMessage, PageMessages } from './page-messages.ts';
@@ -171,7 +172,7 @@ export class DeeplinkRoutes {
   }
 
   async #handleDeeplinkEmbeddedApp({ pathname }: URL): Promise<void> {
-    const route = decodePath(pathname).replaceAll(/^\/+|\/+$/g, '');
+    const route = trimText(decodePath(pathname), /\//);
     if (!embeddedAppIdPattern.test(route)) {
       this.#deps.log.warn('Invalid embedded app deeplink route', { route });
       return;

@@ -10,6 +10,7 @@ import {
   type InAppBrowserSessionRef,
 } from '#shared/in-app-browser/session-ref.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { trimText } from '#shared/trim-text.ts';
 import type { BrowserEvents } from '../browser-events.ts';
 import { type InAppBrowserTab, sessionRefOf } from '../tabs/tab-record.ts';
 import type { TabStore } from '../tabs/tab-store.ts';
@@ -165,7 +166,7 @@ export class BrowserDownloads {
 
 /** A site must not choose a hidden file, a device name or another folder. */
 function toSafeName(fileName: string): string {
-  const name = fileName.replace(/[/\\:*?"<>|\p{Cc}]/gu, '_').replace(/^[.\s]+|[.\s]+$/g, '');
+  const name = trimText(fileName.replace(/[/\\:*?"<>|\p{Cc}]/gu, '_'), /[.\s]/);
   const { name: stem, ext } = path.parse(name);
   const isReserved = /^(?:con|prn|aux|nul|com\d|lpt\d)?$/i.test(stem);
   return (isReserved ? `download${stem}` : cutText(stem, maxStemLength)) + ext.slice(0, 20);

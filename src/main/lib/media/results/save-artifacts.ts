@@ -9,6 +9,7 @@ import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
+import { trimText } from '#shared/trim-text.ts';
 import type { MediaTask } from '../gateway/media-task.ts';
 import type { MediaTaskRecord } from '../schema.ts';
 import { readOutputSettings } from './delivery.ts';
@@ -136,10 +137,10 @@ async function findExtension(file: string, record: MediaTaskRecord): Promise<str
 }
 
 function toBaseName({ outputName, mediaType }: MediaTaskRecord): string {
-  const name = (outputName ?? '')
+  const plain = (outputName ?? '')
     .replace(/\.(?:png|jpe?g|webp|mp4|webm|mp3|wav|flac|pcm)$/i, '')
-    .replaceAll(/[\p{Cc}/\\:*?"<>|]+/gu, ' ')
-    .replaceAll(/^[.\s]+|[.\s]+$/g, '');
+    .replaceAll(/[\p{Cc}/\\:*?"<>|]+/gu, ' ');
+  const name = trimText(plain, /[.\s]/);
   // File systems allow 255 bytes, and a Chinese character takes three.
   return Array.from(name).slice(0, 60).join('') || (mediaType === 'music' ? 'audio' : mediaType);
 }

@@ -26,15 +26,17 @@ export function encodeAddresses(list: string): string {
 }
 
 function encodeAddress(address: string): string {
-  const [, name, mailbox] = /^(.*?)\s*(<[^<>]*>)$/su.exec(address) ?? [];
-  if (!name || !mailbox || isAscii(name)) return address;
+  const start = address.lastIndexOf('<');
+  const name = address.slice(0, Math.max(start, 0)).trim();
+  if (isAscii(name) || !address.endsWith('>')) return address;
   const unquoted = name.replace(/^"(.*)"$/su, '$1').replaceAll(/\\(.)/gsu, '$1');
-  return `${encodeHeaderText(unquoted)} ${mailbox}`;
+  return `${encodeHeaderText(unquoted)} ${address.slice(start)}`;
 }
 
 /** Splits a list of recipients at the commas that are not part of a quoted name. */
 export function splitAddresses(list: string): string[] {
-  const addresses = list.match(/(?:"(?:\\.|[^"\\])*"|[^,"])+/gsu) ?? [];
+  // A missing quote at the end would have the rest searched again from each quote in it.
+  const addresses = list.match(/(?:"(?:\\.|[^"\\])*"?|[^,"])+/gsu) ?? [];
   return addresses.map((address) => address.trim()).filter(Boolean);
 }
 

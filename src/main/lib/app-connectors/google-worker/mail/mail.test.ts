@@ -5,7 +5,7 @@ import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import { expect, test } from 'vitest';
 import { startTestWorker } from '../test/worker-client.ts';
 import { compactHtml } from './compact-html.ts';
-import { decodeHeaderText } from './header-text.ts';
+import { decodeHeaderText, encodeAddresses, splitAddresses } from './header-text.ts';
 import { readBodies } from './message.ts';
 import { buildMimeMessage } from './mime-message.ts';
 
@@ -54,6 +54,13 @@ test('encodes text that is not ASCII in words that every program can read', () =
   expect(rest.every((line) => line.length <= 78 + 'Subject: '.length)).toBe(true);
   const [header = ''] = mail.slice(mail.indexOf('Subject: ')).split('\r\nMIME');
   expect(decodeHeaderText(header)).toBe(`Subject: ${subject}`);
+});
+
+test('takes no longer for the recipients of a mail that somebody has crafted', () => {
+  const quotes = `"${String.raw`\"`.repeat(200_000)}`;
+  expect(splitAddresses(`bob@x.y, ${quotes}`)).toEqual(['bob@x.y', quotes]);
+  const blanks = `王${' '.repeat(200_000)}x`;
+  expect(encodeAddresses(blanks)).toBe(blanks);
 });
 
 test('reads bodies in the character set that they are in', () => {

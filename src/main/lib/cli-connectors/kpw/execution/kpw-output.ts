@@ -126,7 +126,7 @@ export function findJsonObject(text: string): Record<string, unknown> | undefine
 
 function findObjectEnd(text: string, start: number): number {
   let depth = 0;
-  for (const piece of text.slice(start).matchAll(/"(?:\\.|[^"\\])*"|[{}]/g)) {
+  for (const piece of text.slice(start).matchAll(/"(?:\\.|[^"\\])*"?|[{}]/g)) {
     if (piece[0] === '{') depth += 1;
     if (piece[0] === '}') depth -= 1;
     if (depth === 0) return start + piece.index + piece[0].length;

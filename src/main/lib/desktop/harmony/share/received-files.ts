@@ -5,6 +5,7 @@ import { delay } from '#shared/async/abort.ts';
 import type { HarmonySharedFile } from '#shared/desktop-api/harmony-share.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { trimTextEnd } from '#shared/trim-text.ts';
 import { isPlainFileName, removeOwnedDirectory } from './owned-directories.ts';
 
 export const RECEIVE_STABILITY_INTERVAL_MS = 500;
@@ -118,7 +119,7 @@ export class ReceivedFiles {
 function chooseName(file: HarmonySharedFile, taken: Set<string>): string {
   const given = path.posix.basename((file.name || file.path).replaceAll('\\', '/'));
   // eslint-disable-next-line no-control-regex -- control characters are what has to go
-  const safe = given.replaceAll(/[\u0000-\u001F<>:"|?*]/g, '_').replace(/[. ]+$/, '');
+  const safe = trimTextEnd(given.replaceAll(/[\u0000-\u001F<>:"|?*]/g, '_'), /[. ]/);
   const { name, ext } = path.parse(safe || 'file');
   const base = name.slice(0, maxNameLength);
   let candidate = `${base}${ext}`;

@@ -2,6 +2,7 @@ import { lstat, readdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { validateFolderName } from '#shared/skills/skill-records.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { trimText } from '#shared/trim-text.ts';
 
 export interface CacheStats {
   totalPackages: number;
@@ -87,10 +88,7 @@ export function extractFilenameFromUrl(address: string): string {
 }
 
 function toFileName(text: string): string {
-  return text
-    .replaceAll(/[^\w.%+-]+/g, '-')
-    .replaceAll(/^\.+|\.+$/g, '')
-    .slice(-120);
+  return trimText(text.replaceAll(/[^\w.%+-]+/g, '-'), /\./).slice(-120);
 }
 
 async function listFolders(root: string): Promise<{ name: string; path: string }[]> {
