@@ -64,6 +64,10 @@ test('serves the packages that come with the application and those in its folder
   expect((await read(hubListPath('skill'))).items).toContainEqual(
     expect.objectContaining({ id: 'own', description: 'Use it for: sums' }),
   );
+  // The YAML library would need minutes for this.
+  const crafted = `---\nname: crafted\nlicense: ${'!a '.repeat(70_000)}\n---\n`;
+  writeFileSync(path.join(folder, 'SKILL.md'), crafted);
+  expect((await read(hubDetailPath('skill', 'own'))).name).toBe('crafted');
   writeFileSync(path.join(folder, 'SKILL.md'), '---\nname: renamed\n---\n');
 
   // A package of the user takes the place of a shipped one.

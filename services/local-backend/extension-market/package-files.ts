@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { parse } from 'yaml';
+import { parseShortYaml } from '#platform/system/short-yaml.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 
 export type PackageFiles = ReadonlyMap<string, Uint8Array>;
@@ -20,7 +20,7 @@ export function readText(files: PackageFiles, name: string): string | undefined 
 export function readFrontmatter(document: string | undefined): Record<string, unknown> {
   const [, header = ''] = /^---\r?\n([\s\S]*?)\r?\n---/.exec(document ?? '') ?? [];
   try {
-    const data: unknown = parse(header);
+    const data: unknown = parseShortYaml(header);
     return isRecord(data) ? data : {};
   } catch {
     const lines = header.matchAll(/^([\w-]+):[ \t]*(.*?)\r?$/gm);

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { stringify } from 'yaml';
 import * as z from 'zod';
-import { parseShortYaml } from '#main/lib/extensions/skills/skill-document.ts';
+import { parseShortYaml } from '#platform/system/short-yaml.ts';
 import type { ReferenceKitInputSuggestion } from '#shared/reference-kits/records.ts';
 import { logFailure, ReferenceKitDataError } from './errors.ts';
 import type {

@@ -1,9 +1,10 @@
 import { lstat } from 'node:fs/promises';
 import path from 'node:path';
-import { Document, parse, parseDocument, stringify } from 'yaml';
+import { Document, parseDocument, stringify } from 'yaml';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
+import { isShortYaml, parseShortYaml } from '#platform/system/short-yaml.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { SkillHeader } from '#shared/skills/skill-records.ts';
@@ -19,8 +20,6 @@ export interface SkillDocument {
 }
 
 const documentLimit = 1024 * 1024;
-/** The YAML library needs seconds for a longer text that is crafted, and ends the process for one nested too deeply. */
-const yamlLimits = { characters: 16 * 1024, brackets: 250, indentation: 250 };
 const marker = '---';
 const log = createCategoryLogger('Skills');
 
@@ -132,22 +131,6 @@ function splitDocument(text: string): { frontmatter?: string; body: string } {
   return { frontmatter: frontmatter.join('\n'), body: lines.slice(end + 1).join('\n') };
 }
 
-/** Parses a text of a few kilobytes. Throws if it is longer, nested too deeply or invalid. */
-export function parseShortYaml(text: string): unknown {
-  assertShort(text);
-  return parse(text, { logLevel: 'error', prettyErrors: false });
-}
-
-function assertShort(text: string): void {
-  const { characters, brackets, indentation } = yamlLimits;
-  // Nesting needs brackets or indentation.
-  const isShort =
-    text.length <= characters &&
-    text.split(/[[{]/).length <= brackets &&
-    text.split('\n').every((line) => line.search(/[^\s?:-]|$/) <= indentation);
-  if (!isShort) throw new CodedError('SKILL_MD_YAML_PARSE_ERROR');
-}
-
 function readStrictly(text: string): ParsedText {
   try {
     return parseWritten(text);
@@ -181,7 +164,7 @@ function quoteTexts(frontmatter: string): string {
     parseShortYaml(frontmatter);
     return frontmatter;
   } catch {
-    assertShort(frontmatter);
+    if (!isShortYaml(frontmatter)) throw new CodedError('SKILL_MD_YAML_PARSE_ERROR');
   }
   const entries = /^([\w-]+:[ \t]+)(\S.*(?:\n[ \t]+\S.*)*)$/gm;
   return frontmatter.replaceAll(entries, (entry: string, key: string, value: string) => {

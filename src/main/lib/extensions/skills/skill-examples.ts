@@ -3,7 +3,7 @@ import * as z from 'zod';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { translate } from '#shared/locale/translate.ts';
 import { FALLBACK_EXAMPLE_ID, type SkillExample } from '#shared/skills/skill-records.ts';
-import { parseShortYaml } from './skill-document.ts';
+import { parseShortYaml } from '#platform/system/short-yaml.ts';
 
 export interface SkillExamples {
   examples: SkillExample[];

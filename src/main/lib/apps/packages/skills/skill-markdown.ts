@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { parseShortYaml } from '#main/lib/extensions/skills/skill-document.ts';
+import { parseShortYaml } from '#platform/system/short-yaml.ts';
 import { isNuvikWorkError, NuvikWorkError } from '#shared/nuvikwork-error.ts';
 
 /** Becomes the name of a directory, and part of the commands with which users call the skill. */

@@ -1,5 +1,5 @@
 import { YAMLParseError } from 'yaml';
-import { parseShortYaml } from '#main/lib/extensions/skills/skill-document.ts';
+import { parseShortYaml } from '#platform/system/short-yaml.ts';
 import { IdentityClaimError } from '#main/lib/system/claim-files/identity-claim-error.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
