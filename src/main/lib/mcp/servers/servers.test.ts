@@ -113,6 +113,14 @@ test('a call to a hanging server can be aborted and does not block other servers
   expect(await ends).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
 });
 
+test('a result in very many pieces gets fewer, and loses none of its text', async () => {
+  const { signal } = new AbortController();
+  const { content } = await openInstance(echoProgram('lister')).callTool('list', {}, signal);
+  const texts = content.flatMap((block) => (block.type === 'text' ? block.text.split('\n') : []));
+  expect(content).toHaveLength(1000);
+  expect(texts).toEqual(Array.from({ length: 1500 }, (_, index) => `${index}`));
+});
+
 test('a server that floods its output is throttled', async () => {
   const transport = new ProgramTransport(
     echoProgram() as ProgramServerConfig,

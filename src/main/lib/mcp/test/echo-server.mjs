@@ -45,6 +45,11 @@ if (mode === 'writer') {
   };
 }
 
+if (mode === 'lister') {
+  const lines = Array.from({ length: 1500 }, (_, index) => ({ type: 'text', text: `${index}` }));
+  calls.list = () => ({ content: lines });
+}
+
 if (mode === 'patient') {
   let release;
   const released = new Promise((resolve) => (release = resolve));
