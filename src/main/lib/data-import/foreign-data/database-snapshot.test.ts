@@ -109,6 +109,14 @@ test('says why a database cannot be read, and leaves no copy', async () => {
   await expect(openDatabaseSnapshot(beside('none.db'), { directory })).rejects.toThrow('ENOENT');
 });
 
+test('reads tables only, since a view in the place of one may never end', async () => {
+  const { file, database, directory } = createSource('delete');
+  database.exec(`DROP TABLE notes; CREATE VIEW "a""b" AS SELECT 1; CREATE VIEW notes AS
+    WITH RECURSIVE endless(text) AS (SELECT 1 UNION ALL SELECT text + 1 FROM endless) SELECT * FROM endless`);
+  await using snapshot = await openDatabaseSnapshot(file, { directory });
+  expect(() => count(snapshot.database)).toThrow('no such table: notes');
+});
+
 test('the next start removes the copy of a killed import', async () => {
   const { file, directory } = createSource('wal');
   await using _killed = await openDatabaseSnapshot(file, { directory });

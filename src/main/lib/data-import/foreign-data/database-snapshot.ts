@@ -62,6 +62,7 @@ export async function openDatabaseSnapshot(
     database = new Database(copy);
     database.pragma('journal_mode = MEMORY');
     database.pragma('synchronous = OFF');
+    dropViews(database);
     const opened = database;
     return {
       database,
@@ -76,6 +77,16 @@ export async function openDatabaseSnapshot(
     signal?.throwIfAborted();
     throw toSourceDatabaseError(error, source);
   }
+}
+
+/** A view can stand in the place of a table, and compute without end. */
+function dropViews(database: Database.Database): void {
+  const views = database
+    .prepare<[], string>(
+      `SELECT format('DROP VIEW "%w"', name) FROM sqlite_schema WHERE type = 'view'`,
+    )
+    .pluck();
+  for (const statement of views.all()) database.exec(statement);
 }
 
 /** Translates what SQLite and the file system report about a source. Returns other errors as they are. */
