@@ -1,6 +1,11 @@
+import { type Context, createContext, runInContext } from 'node:vm';
 import { withDeadline } from '#shared/async/deadline.ts';
-import { errorMessage } from '#shared/errors.ts';
+import { errorMessage, hasErrorCode } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+
+const matchTimeoutMs = 100;
+/** Only there can a match be stopped. */
+let matching: Context | undefined;
 
 export type HookEventName =
   | 'PreToolUse'
@@ -131,7 +136,16 @@ export class HookRunner {
 
 export function matchesHook(matcher: string | undefined, subject: string): boolean {
   if (matcher === undefined || matcher === '' || matcher === '*') return true;
-  return new RegExp(`^(?:${matcher})$`).test(subject);
+  const pattern = new RegExp(`^(?:${matcher})$`);
+  // Plugins bring patterns of their own, and even a short one can take years. Such a hook runs for every call.
+  matching ??= createContext();
+  Object.assign(matching, { pattern, subject });
+  try {
+    return runInContext('pattern.test(subject)', matching, { timeout: matchTimeoutMs }) as boolean;
+  } catch (error) {
+    if (hasErrorCode(error, 'ERR_SCRIPT_EXECUTION_TIMEOUT')) return true;
+    throw error;
+  }
 }
 
 /** An invalid matcher would fail every tool call. */

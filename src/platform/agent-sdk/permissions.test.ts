@@ -11,7 +11,7 @@ import { McpServer } from '@modelcontextprotocol/server';
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { temporaryDirectory } from '#test/temporary.ts';
-import type { HookCallback } from './hooks.ts';
+import { type HookCallback, matchesHook } from './hooks.ts';
 import type { PermissionContext, SdkPermissionResult } from './options.ts';
 import { startModelServer } from './test/model-server.ts';
 import { openSession } from './test/open-session.ts';
@@ -302,4 +302,11 @@ test('hooks change, refuse and comment calls, and can keep the agent at work', a
   ]);
   expect(JSON.stringify(server.requests[2]?.messages.at(-1))).toContain('Check it first');
   expect(readFileSync(session.transcript, 'utf8')).toContain('Check it first');
+});
+
+test('runs a hook for every call if its pattern takes too long', () => {
+  const subject = 'mcp__google_workspace__create_draft';
+  expect(matchesHook(String.raw`(\w+)+!`, subject)).toBe(true);
+  expect(matchesHook('mcp__google.*|Bash', subject)).toBe(true);
+  expect(matchesHook('google', subject)).toBe(false);
 });
