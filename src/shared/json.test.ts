@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { closeBrackets, parseJson, removeTrailingCommas } from './json.ts';
+import { closeBrackets, parseJson, pruneJson, removeTrailingCommas } from './json.ts';
 
 it('parses no data that is nested so deeply that walking it would exhaust the stack', () => {
   const nest = (depth: number, value: string) =>
@@ -7,6 +7,7 @@ it('parses no data that is nested so deeply that walking it would exhaust the st
   const brackets = JSON.stringify(String.raw`"\[{`.repeat(1000));
   expect(JSON.stringify(parseJson(nest(500, brackets)))).toBe(nest(500, brackets));
   expect(parseJson(nest(502, '1'))).toBeUndefined();
+  expect(pruneJson(nest(500, '[2],3,{"b":[4]}'))).toBe(nest(500, 'null,3,null'));
 });
 
 it('mends JSON that ends within a text, however many quotes the text has', () => {

@@ -99,15 +99,18 @@ const maxDepth = 500;
 /** Parses JSON text. Returns undefined if it is invalid or nested too deeply. */
 export function parseJson(text: string): unknown {
   try {
-    return isDeep(text) ? undefined : JSON.parse(text);
+    return pruneJson(text) === text ? JSON.parse(text) : undefined;
   } catch {
     return undefined;
   }
 }
 
-function isDeep(json: string): boolean {
+/** Returns the text with null in the place of what is nested too deeply. */
+export function pruneJson(json: string): string {
   // Each level has two brackets.
-  if (json.length <= 2 * maxDepth) return false;
+  if (json.length <= 2 * maxDepth) return json;
+  let pruned = '';
+  let start = 0;
   let depth = 0;
   let isText = false;
   for (let at = 0; at < json.length; at += 1) {
@@ -115,9 +118,13 @@ function isDeep(json: string): boolean {
     if (character === '"') isText = !isText;
     else if (character === '\\') at += 1;
     else if (isText) continue;
-    else if (character === '[' || character === '{') depth += 1;
-    else if (character === ']' || character === '}') depth -= 1;
-    if (depth > maxDepth) return true;
+    else if (character === '[' || character === '{') {
+      if (depth === maxDepth) pruned += `${json.slice(start, at)}null`;
+      depth += 1;
+    } else if (character === ']' || character === '}') {
+      depth -= 1;
+      if (depth === maxDepth) start = at + 1;
+    }
   }
-  return false;
+  return pruned + json.slice(start);
 }

@@ -1,5 +1,5 @@
 import { errorMessage } from '#shared/errors.ts';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { isRecord, parseJson, pruneJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -30,7 +30,7 @@ export function parseLegacyMessages(
   const subChatId = subChat.id;
   let elements: unknown;
   try {
-    elements = JSON.parse(subChat.messages || '[]');
+    elements = JSON.parse(pruneJson(subChat.messages || '[]'));
   } catch (error) {
     const fields = { subChatId, error: errorMessage(error) };
     log.warn(`Legacy messages ${purpose} skipped because JSON parse failed`, fields);
@@ -94,7 +94,7 @@ function legacyMessageToStoredMessage(
 
 /** Accepts `parts` as a list or as JSON text, and `content` as a text or as a list of blocks if there are no parts. */
 function normalizeParts({ parts, content }: LegacyElement): MessagePart[] {
-  const list = typeof parts === 'string' ? parseJson(parts) : parts;
+  const list = typeof parts === 'string' ? parseJson(pruneJson(parts)) : parts;
   if (Array.isArray(list) && (list.length > 0 || content === undefined)) {
     return list.filter((part) => isRecord(part) && typeof part.type === 'string') as MessagePart[];
   }
@@ -105,7 +105,7 @@ function normalizeParts({ parts, content }: LegacyElement): MessagePart[] {
 }
 
 function normalizeMetadata(value: unknown): MessageMetadata {
-  const metadata = typeof value === 'string' ? parseJson(value) : value;
+  const metadata = typeof value === 'string' ? parseJson(pruneJson(value)) : value;
   return isRecord(metadata) ? metadata : {};
 }
 

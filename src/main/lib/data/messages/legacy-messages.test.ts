@@ -98,13 +98,20 @@ it('keeps the legacy text, reads its older forms, and never restores deleted mes
     { content: [{ type: 'text', text: 'blocks' }, { type: 'unknown' }] },
     null,
     { parts: JSON.stringify(text('json')) },
+    { parts: [{ type: 'tool-Fetch', output: 'nested' }] },
   ]);
-  database.update(subChats).set({ messages }).run();
+  // Such data can be parsed, but no longer be written.
+  const nested = '['.repeat(20_000) + ']'.repeat(20_000);
+  database
+    .update(subChats)
+    .set({ messages: messages.replace('"nested"', nested) })
+    .run();
   runWithTestIdentity(() => {
     migrateSubChatOnDemand(subChatId);
     expect(getAllMessagesBySubChat(subChatId)).toMatchObject([
       { sequence: 0, parts: text('blocks') },
       { sequence: 2, parts: text('json') },
+      { sequence: 3, parts: [{ type: 'tool-Fetch' }] },
     ]);
     deleteMessagesAfter(subChatId, -1);
     expect(migrateSubChatOnDemand(subChatId)).toBe(false);
