@@ -1,6 +1,6 @@
 import { type Context, createContext, runInContext } from 'node:vm';
 import { withDeadline } from '#shared/async/deadline.ts';
-import { errorMessage, hasErrorCode } from '#shared/errors.ts';
+import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 const matchTimeoutMs = 100;
@@ -143,7 +143,7 @@ export function matchesHook(matcher: string | undefined, subject: string): boole
   try {
     return runInContext('pattern.test(subject)', matching, { timeout: matchTimeoutMs }) as boolean;
   } catch (error) {
-    if (hasErrorCode(error, 'ERR_SCRIPT_EXECUTION_TIMEOUT')) return true;
+    if (errorCode(error) === 'ERR_SCRIPT_EXECUTION_TIMEOUT') return true;
     throw error;
   }
 }

@@ -40,6 +40,7 @@ import {
   listArgumentDirectories,
   resolveHomePaths,
 } from './program-files.ts';
+import { boundResult } from './bound-result.ts';
 import { ProgramRoots } from './program-roots.ts';
 import { type FindUserPath, ProgramTransport } from './program-transport.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
@@ -87,8 +88,6 @@ const defaultCallTimeoutMs = 5 * 60_000;
 const listTimeoutMs = 15_000;
 /** How long the requests of an expired session may take to get their own responses. */
 const drainTimeoutMs = 10_000;
-/** Checking, storing and showing a result takes time for each block. */
-const maxResultBlocks = 1000;
 
 /** An open connection to a server whose tools have been listed. */
 export class ServerConnection {
@@ -119,18 +118,16 @@ export class ServerConnection {
     signal: AbortSignal,
     { cwd, subChatId, meta, onProgress = () => {} }: ToolCallOptions = {},
   ): Promise<CallToolResult> {
-    const call = async () =>
-      joinLastBlocks(
-        await this.#client.callTool(
-          { name, arguments: input, ...(meta && { _meta: meta }) },
-          // A server that reports progress is not stuck, so progress is always requested.
-          {
-            signal,
-            timeout: this.#callTimeoutMs,
-            onprogress: onProgress,
-            resetTimeoutOnProgress: true,
-          },
-        ),
+    const call = () =>
+      this.#client.callTool(
+        { name, arguments: input, ...(meta && { _meta: meta }) },
+        // A server that reports progress is not stuck, so progress is always requested.
+        {
+          signal,
+          timeout: this.#callTimeoutMs,
+          onprogress: onProgress,
+          resetTimeoutOnProgress: true,
+        },
       );
     if (!this.#program) return this.#track(call());
     const { roots, workingDirectory, noteFile } = this.#program;
@@ -187,17 +184,6 @@ export class ServerConnection {
     this.#inFlight.add(request);
     return request.finally(() => this.#inFlight.delete(request));
   }
-}
-
-/** Returns a result with a bounded number of blocks. The last one has the text of all that follow. */
-function joinLastBlocks(result: CallToolResult): CallToolResult {
-  const { content } = result;
-  if (content.length <= maxResultBlocks) return result;
-  const text = content
-    .slice(maxResultBlocks - 1)
-    .map((block) => (block.type === 'text' ? block.text : `[${block.type}]`))
-    .join('\n');
-  return { ...result, content: [...content.slice(0, maxResultBlocks - 1), { type: 'text', text }] };
 }
 
 /** Connects and lists the server's tools. After a failure or an abort, no process or socket is left. */
@@ -276,6 +262,8 @@ async function open(
     const options = { timeout: connectTimeoutMs, signal };
     signal.throwIfAborted();
     await untilAborted(client.connect(transport, options), signal);
+    const { onmessage } = transport;
+    transport.onmessage = (message, extra) => onmessage?.(boundResult(message), extra);
     const { tools } = await readMcpToolDirectory(client, { ...options, log });
     const connection = new ServerConnection(client, tools, timeout, program);
     const lose = (error: Error): void => {

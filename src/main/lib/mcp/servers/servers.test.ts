@@ -113,12 +113,14 @@ test('a call to a hanging server can be aborted and does not block other servers
   expect(await ends).toMatchObject([{ status: 'rejected' }, { status: 'rejected' }]);
 });
 
-test('a result in very many pieces gets fewer, and loses none of its text', async () => {
+test('of a result with very many values, only the text is kept', async () => {
+  const instance = openInstance(echoProgram('lister'));
   const { signal } = new AbortController();
-  const { content } = await openInstance(echoProgram('lister')).callTool('list', {}, signal);
-  const texts = content.flatMap((block) => (block.type === 'text' ? block.text.split('\n') : []));
-  expect(content).toHaveLength(1000);
-  expect(texts).toEqual(Array.from({ length: 1500 }, (_, index) => `${index}`));
+  const list = (count: number) => instance.callTool('list', { count }, signal);
+  expect((await list(1000)).structuredContent).toMatchObject({ values: { length: 1000 } });
+  expect(await list(100_000)).toEqual({
+    content: [{ type: 'text', text: expect.stringMatching(/^Many\n\[Only the text is shown/) }],
+  });
 });
 
 test('a server that floods its output is throttled', async () => {

@@ -46,8 +46,10 @@ if (mode === 'writer') {
 }
 
 if (mode === 'lister') {
-  const lines = Array.from({ length: 1500 }, (_, index) => ({ type: 'text', text: `${index}` }));
-  calls.list = () => ({ content: lines });
+  calls.list = ({ count }) => ({
+    ...text('Many'),
+    structuredContent: { values: Array.from({ length: count }, () => ({})) },
+  });
 }
 
 if (mode === 'patient') {
