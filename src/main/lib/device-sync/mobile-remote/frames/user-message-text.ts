@@ -121,7 +121,7 @@ function cleanMention({ kind, body }: MentionToken, context: ProjectionContext):
   const clean = (label: string): string => cleanMessageBody(label, context);
   if (kind === 'folder') {
     const [, path = ''] = /^[^:]*:(.*)$/s.exec(body) ?? [];
-    const name = clean(/([^/\\]*)[/\\]*$/.exec(path)?.[1] ?? '');
+    const name = clean(path.split(/[/\\]/).findLast(Boolean) ?? '');
     return name === '' ? '' : `@[folder:external:${name}]`;
   }
   if (kind === 'browser-tab') {
