@@ -13,10 +13,15 @@ export function boundResult(message: JSONRPCMessage): JSONRPCMessage {
     return { jsonrpc, id, error: { code: -32_603, message: 'The answer has too many values' } };
   }
   const text = content
-    .map((block: unknown) => (isRecord(block) ? (block.text ?? `[${block.type}]`) : ''))
+    .map(textOf)
     .concat('[Only the text is shown, because the result has too many values]')
     .join('\n');
   return { jsonrpc, id, result: { content: [{ type: 'text', text }], isError } };
+}
+
+function textOf(block: unknown): string {
+  const { type, text } = isRecord(block) ? block : {};
+  return typeof text === 'string' ? text : `[${String(type)}]`;
 }
 
 function hasTooManyValues(result: object): boolean {
