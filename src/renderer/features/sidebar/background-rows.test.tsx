@@ -1,5 +1,6 @@
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { writePrivate } from '#renderer/platform/storage/private-storage.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
@@ -185,4 +186,19 @@ it('lists the tasks and projects of other computers, which carry out what the us
   await screen.findByText('Archived “Taxes”.');
   expect(commands.at(-1)).toEqual({ kind: 'archive-session', id: 'a' });
   await waitFor(() => expect(screen.queryByRole('button', { name: /^Taxes/ })).toBeNull());
+});
+
+it('lists the last known tasks in the background until the service tells of them', async () => {
+  vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(800);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const createdAt = new Date().toISOString();
+  const task = { ref: { id: 'a' }, title: 'Report', status: 'idle', isPinned: false, createdAt };
+  writePrivate('sidebar-background-tasks', [task]);
+  onTestFinished(() => writePrivate('sidebar-background-tasks', undefined));
+  await renderScreen(<SidebarList />, {
+    'chats.listSidebar': async function* () {
+      yield { tasks: [], projects: [], layout: testContent([]).layout };
+    },
+  });
+  expect(await screen.findAllByText('Report')).toHaveLength(1);
 });

@@ -3,7 +3,6 @@ import { useMemo, useState } from 'react';
 import * as z from 'zod/mini';
 import { toBackgroundTask } from '#renderer/platform/cloud-tasks/background-task.ts';
 import { useComputerTasks } from '#renderer/platform/cloud-tasks/computer-tasks.ts';
-import { useCloudTaskList } from '#renderer/platform/cloud-tasks/use-cloud-tasks.ts';
 import { usePageTracking } from '#renderer/platform/identity/use-page-tracking.ts';
 import { useImChannelSidebarGroups } from '#renderer/platform/im-channels/use-im-chats.ts';
 import { usePendingPairings } from '#renderer/platform/im-channels/use-pending-pairings.ts';
@@ -14,6 +13,7 @@ import { useHiddenSidebarIds } from '#renderer/platform/workbench/use-sidebar-en
 import { fromSidebarCronGroupTaskId } from '#shared/sidebar/group-ids.ts';
 import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
 import { buildSidebarRows, type SidebarRow, type SidebarView } from './sidebar-rows.ts';
+import { useBackgroundTasks } from './use-background-tasks.ts';
 
 const closedKeysAtom = storedAtom('sidebar-closed', z.array(z.string()), []);
 
@@ -25,11 +25,11 @@ export function useSidebarRows(content: SidebarContent, appTasks: SidebarView['a
   const hasChannels = !useHiddenSidebarIds().includes('imChannel');
   const imChats = useImChannelSidebarGroups(hasChannels);
   const requestCount = usePendingPairings(hasChannels)?.length;
-  const cloudTasks = useCloudTaskList()?.tasks;
+  const cloudTasks = useBackgroundTasks();
   const computerTasks = useComputerTasks();
   const rows = useMemo(() => {
     const { tasks, projects: remoteProjects } = computerTasks;
-    const backgroundTasks = [...(cloudTasks ?? []), ...tasks].map(toBackgroundTask);
+    const backgroundTasks = [...cloudTasks, ...tasks].map(toBackgroundTask);
     const now = today;
     const lists = { imChats, requestCount, appTasks, backgroundTasks, remoteProjects };
     return buildSidebarRows(content, { closedKeys, unfoldedIds, now, ...lists });
