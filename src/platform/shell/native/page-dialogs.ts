@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { findUserFolder } from '#platform/system/user-folder.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { Dialogs, FileFilter, ShellWindow, WindowOptions } from '../api.ts';
 import { dialogAddress } from '../host/app-site.ts';
@@ -30,7 +31,8 @@ const dialogWindow: WindowOptions = {
 /** Draws dialogs inside a page, so that they work the same in every mode and tests can drive them. */
 export class PageDialogs implements Dialogs {
   readonly #deps: Deps;
-  #lastFolder = homedir();
+  /** The folder that was shown last. Undefined before the first dialog. */
+  #lastFolder: string | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -95,7 +97,7 @@ export class PageDialogs implements Dialogs {
       const request: FileRequest = {
         ...chosen,
         channel,
-        start: await findRemaining(chosen.start ?? this.#lastFolder),
+        start: await findRemaining(chosen.start ?? this.#lastFolder ?? findUserFolder('DOCUMENTS')),
         home: homedir(),
         places: await findPlaces(language),
         texts: {
