@@ -37,6 +37,8 @@ export function ProductCards({ sources, message }: ProductCardsProps) {
   const [isAllShown, setIsAllShown] = useState(false);
   const products = listProducts(sources);
   const shown = isAllShown ? products : products.slice(0, shownAtOnce);
+  // The buttons below the answer are enough for a single product.
+  const answer = scene === 'RESULT' && products.length > 1 ? target : undefined;
   return (
     <div className="@container my-2">
       <ul
@@ -45,7 +47,7 @@ export function ProductCards({ sources, message }: ProductCardsProps) {
       >
         {shown.map((product) => (
           <li key={product.path ?? product.url}>
-            <ProductCard product={product} answer={scene === 'RESULT' ? target : undefined} />
+            <ProductCard product={product} answer={answer} />
           </li>
         ))}
       </ul>
