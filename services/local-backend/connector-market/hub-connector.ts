@@ -22,9 +22,11 @@ export function toHubConnector(listed: ListedConnector, category: HubCategory): 
   const keyParameter = apiKey && {
     key: apiKeyField,
     label: apiKey.label,
+    label_zh: apiKey.labelZh,
+    description: apiKey.help,
+    description_zh: apiKey.helpZh,
     required: true,
     sensitive: true,
-    ...(apiKey.help && { description: apiKey.help }),
   };
   return {
     detail: {
@@ -106,9 +108,7 @@ function toServerDescription({ key, server, auth, apiKey, parameters }: ListedCo
   const { label, help, header, prefix } = apiKey;
   return {
     ...description,
-    credential_schema: [
-      { field_key: apiKeyField, label, required: true, ...(help && { help_text: help }) },
-    ],
+    credential_schema: [{ field_key: apiKeyField, label, required: true, help_text: help }],
     credential_mapping: [
       { header_name: header, value_template: `{${apiKeyField}}`, ...(prefix && { prefix }) },
     ],

@@ -5,7 +5,9 @@ const text = z.string().min(1);
 
 const apiKeySchema = z.strictObject({
   label: text,
-  help: text.optional(),
+  labelZh: text,
+  help: text,
+  helpZh: text,
   header: text,
   prefix: z.string().optional(),
 });
@@ -19,7 +21,8 @@ const listedConnectorSchema = z.strictObject({
   description: text,
   descriptionZh: text,
   category: text,
-  provider: text,
+  /** The company behind it, unless the name tells already. */
+  provider: text.optional(),
   homepage: z.url({ protocol: /^https$/ }),
   /** How the user signs in. Programs take their keys as parameters. */
   auth: z.enum(['none', 'oauth', 'key']),
