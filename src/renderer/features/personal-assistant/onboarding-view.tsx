@@ -115,7 +115,6 @@ function AssistantForm({ form, isBusy, onChange, onSubmit }: AssistantFormProps)
         autoFocus
         required
         label={t('personalAssistant.name')}
-        placeholder={t('personalAssistant.name.example')}
         maxLength={maxNameLength}
         value={form.name}
         onChange={({ target }) => onChange({ ...form, name: target.value })}
@@ -178,7 +177,7 @@ function useOnboarding() {
   const queryClient = useQueryClient();
   const reading = useIdentityReading();
   const [initial] = useState<AssistantInput>(() => ({
-    name: '',
+    name: t('personalAssistant.name.usual'),
     userTitle: (reading.kind === 'known' && reading.account.username) || '',
   }));
   const [onboarding] = useState(() => {

@@ -96,9 +96,7 @@ it('creates the assistant under a name, and greets the user', async () => {
       return reply(profile);
     },
   });
-  const name = await screen.findByRole('textbox', { name: 'What should it be called?' });
-  await user.type(name, 'Robin');
-  await user.click(screen.getByRole('button', { name: 'Get started' }));
+  await user.click(await screen.findByRole('button', { name: 'Get started' }));
   await screen.findByRole('heading', { name: 'Hello, I am Robin' });
   expect(initialize).toHaveBeenCalledWith({ name: 'Robin', userTitle: 'Ann' });
 });

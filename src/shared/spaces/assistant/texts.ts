@@ -141,7 +141,7 @@ export const pageTexts = {
     zh: '它会记住与您的对话，为您保管文件，关闭窗口后也会继续工作。',
   },
   'personalAssistant.name': { en: 'What should it be called?', zh: '您想怎么称呼它？' },
-  'personalAssistant.name.example': { en: 'Robin', zh: '小助' },
+  'personalAssistant.name.usual': { en: 'Robin', zh: '小助' },
   'personalAssistant.userTitle': { en: 'How should it address you?', zh: '它应该怎么称呼您？' },
   'personalAssistant.userTitle.note': { en: 'Optional', zh: '选填' },
   'personalAssistant.create': { en: 'Get started', zh: '开始使用' },
