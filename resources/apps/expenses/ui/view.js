@@ -2,6 +2,7 @@ await nuvikwork.ready;
 
 const texts = {
   en: {
+    title: 'Expenses',
     what: 'New expense',
     amount: 'Amount',
     add: 'Add',
@@ -39,6 +40,7 @@ const texts = {
     },
   },
   zh: {
+    title: '报销',
     what: '新费用',
     amount: '金额',
     add: '添加',
@@ -77,6 +79,7 @@ const texts = {
 };
 const language = document.documentElement.lang.startsWith('zh') ? 'zh' : 'en';
 const t = texts[language];
+document.title = t.title;
 const currencies = ['CNY', 'EUR', 'USD', 'GBP', 'JPY', 'HKD', 'SGD', 'CHF'];
 const [summary, add, list, notice] = ['summary', 'add', 'list', 'notice'].map((id) =>
   document.getElementById(id),

@@ -13,5 +13,7 @@ export function useSkillTitle(name: string | undefined): string | undefined {
   });
   if (name === undefined) return undefined;
   const skill = installed?.find((each) => each.name === name);
-  return skill ? presentSkill(skill, language).title : toReadableName(name);
+  if (skill) return presentSkill(skill, language).title;
+  // The skills of applications and plugins have the id of their package before their name.
+  return toReadableName(name.slice(name.lastIndexOf(':') + 1));
 }

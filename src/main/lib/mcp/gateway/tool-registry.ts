@@ -16,7 +16,7 @@ const maxNameLength = 64 - builtinToolPrefix.length;
 const minServerLength = 12;
 const separator = '__';
 
-type Upstream = Pick<PoolClient, 'name' | 'displayName' | 'tools'>;
+type Upstream = Pick<PoolClient, 'name' | 'displayName' | 'getTitle' | 'tools'>;
 
 /** Maps adaptor tool names to their upstreams. */
 export class ToolRegistry {
@@ -83,14 +83,15 @@ function offeredToolNames({ tools }: Upstream): string[] {
 }
 
 /** Returns the server's name for the user. It tells two accounts apart that are displayed under one name. */
-export function describeServer(
-  { name, displayName = name }: Upstream,
-  upstreams: readonly Upstream[],
-): string {
-  const isShared = upstreams.some(
-    (other) => other.name !== name && (other.displayName ?? other.name) === displayName,
-  );
-  return isShared && name !== displayName ? `${displayName} (${name})` : displayName;
+export function describeServer(upstream: Upstream, upstreams: readonly Upstream[]): string {
+  const { name } = upstream;
+  const title = titleOfServer(upstream);
+  const isShared = upstreams.some((other) => other.name !== name && titleOfServer(other) === title);
+  return isShared && name !== title ? `${title} (${name})` : title;
+}
+
+function titleOfServer({ name, displayName = name, getTitle }: Upstream): string {
+  return getTitle?.() ?? displayName;
 }
 
 /** Returns a name that every model API accepts. An altered name ends in a digest, which keeps it unique. */

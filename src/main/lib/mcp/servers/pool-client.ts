@@ -93,6 +93,8 @@ export interface PoolClient {
   /** Unique within an identity. */
   readonly name: string;
   readonly displayName?: string;
+  /** Returns the name that users know, in their language, if it is another one. */
+  readonly getTitle?: () => string;
   readonly source: string;
   readonly status: PoolClientStatus;
   /** When the status or the tools last changed, in epoch milliseconds. */
