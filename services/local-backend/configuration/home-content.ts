@@ -265,8 +265,8 @@ const homepageQuickPrompts = {
           'Help me prepare a difficult conversation: my goal, how to begin, likely objections and good answers. The situation: ',
         ],
         [
-          '准备一次棘手的谈话',
-          '帮我准备一次棘手的谈话：我的目标、如何开场、可能的反对意见以及得体的回应。情况：',
+          '准备一次不好开口的谈话',
+          '帮我准备一次不好开口的谈话：我的目标、如何开场、可能的反对意见以及得体的回应。情况：',
         ],
       ],
     ]),

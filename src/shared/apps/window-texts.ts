@@ -83,7 +83,7 @@ export const pageTexts = {
   },
   'nkapps.incompatible.text': {
     en: 'Look for an update of the app, or update NuvikWork.',
-    zh: '请检查该应用是否有更新，或更新 NuvikWork。',
+    zh: '请检查该应用是否有更新，或更新努维办公。',
   },
   'nkapps.activationFailed': { en: 'This app could not start', zh: '此应用无法启动' },
   'nkapps.activationFailed.text': {

@@ -6,7 +6,7 @@ export const pageTexts = {
   'cron.templates.more': { en: 'More templates', zh: '更多模板' },
   'cron.templates.chooseFolder': {
     en: 'The instructions speak of a folder. Choose which one.',
-    zh: '任务说明提到了文件夹，请选择是哪一个。',
+    zh: '指令中提到了文件夹，请选择是哪一个。',
   },
   'cron.templates.replace': {
     en: 'Replace what you have written?',

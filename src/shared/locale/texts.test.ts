@@ -37,6 +37,27 @@ it('defines each key once, in a registered table, with the same placeholders in 
   expect(problems).toEqual([]);
 });
 
+it('translates every text, apart from names that are the same in both languages', () => {
+  const untranslated = entries.flatMap(([key, { en, zh }]) => {
+    const [english, chinese] = [en, zh].map((message) =>
+      (typeof message === 'string' ? message : message.other).replaceAll(/\{\w+\}/g, ''),
+    );
+    const words = chinese!.match(/[A-Za-z]+/g) ?? [];
+    if (/\p{Script=Han}/u.test(chinese!) || words.length === 0) return [];
+    const isName = words.every((word) => /^[A-Z]/.test(word) && english!.includes(word));
+    return isName ? [] : [`${key}: ${chinese}`];
+  });
+  expect(untranslated).toEqual([]);
+});
+
+it.each([
+  ['Report', '使用 Report 的“{tool}”'],
+  ['报销', '使用报销的“{tool}”'],
+])('separates only other words from Chinese, such as %s', (connector, text) => {
+  const tool = '{tool}';
+  expect(translate('zh', 'permissions.connectorTool', { connector, tool })).toBe(text);
+});
+
 it.each([
   ['en', 1, 'Archive 1 task in “Taxes”?'],
   ['en', 0, 'Archive 0 tasks in “Taxes”?'],

@@ -53,7 +53,12 @@ export function toTextLanguage(language: string): TextLanguage {
   return language.toLowerCase().startsWith('zh') ? 'zh' : 'en';
 }
 
-/** Selects the plural form and fills in the placeholders. No value can end the quotation in which it stands. */
+const chinese = /[\p{Script=Han}\u3000-\u303f\uff00-\uffef]/u;
+
+/**
+ * Selects the plural form and fills in the placeholders. No value can end the quotation in which it stands. In Chinese, a
+ * space stands only between Chinese and other words, so a Chinese value needs none.
+ */
 export function formatMessage(
   language: TextLanguage,
   message: Message,
@@ -63,10 +68,19 @@ export function formatMessage(
     typeof message === 'string'
       ? message
       : (message[new Intl.PluralRules(language).select(Number(values.count))] ?? message.other);
-  return text.replaceAll(/\{(\w+)\}/g, (placeholder, name: string, position: number) => {
-    const value = String((values[name] as string | number | undefined) ?? placeholder);
-    return text[position - 1] === '“' ? value.replaceAll(/[“”]/g, '"') : value;
-  });
+  return text.replaceAll(
+    /(?<=(.?))( ?)\{(\w+)\}( ?)(?=(.?))/gu,
+    (placeholder, previous: string, before: string, name: string, after: string, next: string) => {
+      const given = String((values[name] as string | number | undefined) ?? placeholder.trim());
+      const value = previous === '“' ? given.replaceAll(/[“”]/g, '"') : given;
+      const isTight = (one = '', other = '') => chinese.test(one) && chinese.test(other);
+      return [
+        isTight(previous, value[0]) ? '' : before,
+        value,
+        isTight(value.at(-1), next) ? '' : after,
+      ].join('');
+    },
+  );
 }
 
 /** Returns a function that reads the table's texts in a given language, with their placeholders filled in. */

@@ -98,7 +98,7 @@ export const accountTexts = {
   'usage.history': { en: 'By task', zh: '按任务' },
   'usage.untitled': { en: 'Other work', zh: '其他工作' },
   'usage.amount.credits': { en: '{amount} credits', zh: '{amount} 积分' },
-  'usage.amount.tokens': { en: '{amount} tokens', zh: '{amount} token' },
+  'usage.amount.tokens': { en: '{amount} tokens', zh: '{amount} 个 token' },
   'usage.more': { en: 'Show more', zh: '显示更多' },
   'usage.empty': { en: 'Nothing used yet', zh: '暂无用量' },
   'usage.empty.text': {

@@ -32,7 +32,7 @@ export const homeTexts = {
     en: 'Look through this folder and propose a clear structure. Show me the plan before you move anything.',
     zh: '查看此文件夹并提出清晰的结构。移动任何内容之前，请先给我看计划。',
   },
-  'home.starter.research': { en: 'Research a topic', zh: '调研一个主题' },
+  'home.starter.research': { en: 'Research a topic', zh: '做专题调研' },
   'home.starter.research.prompt': {
     en: 'Research the following topic and write a two-page summary with sources: ',
     zh: '调研以下主题，用两页篇幅总结并附上来源：',
@@ -43,10 +43,10 @@ export const homeTexts = {
     zh: '此任务需要网上的资料来源，而助手目前还不能搜索网页。',
   },
   'home.webSearch.setUp': { en: 'Set up web search', zh: '设置网页搜索' },
-  'home.starter.letter': { en: 'Draft a difficult email', zh: '起草一封棘手的邮件' },
+  'home.starter.letter': { en: 'Draft a difficult email', zh: '写一封不好开口的邮件' },
   'home.starter.letter.prompt': {
     en: 'Draft a friendly but clear email about the following: ',
-    zh: '就以下内容起草一封友好而明确的邮件：',
+    zh: '帮我写一封语气友好、意思明确的邮件，内容是：',
   },
 
   // The practice model must recognize these prompts.

@@ -55,7 +55,7 @@ export const scheduledTasksTexts = {
   'cron.form.repeat': { en: 'Repeat', zh: '重复' },
   'cron.form.date': { en: 'Date', zh: '日期' },
   'cron.form.time': { en: 'Time', zh: '时间' },
-  'cron.form.day': { en: 'Day', zh: '日期' },
+  'cron.form.day': { en: 'Day', zh: '哪一天' },
   'cron.form.lastDay': { en: 'Last day of the month', zh: '每月最后一天' },
   'cron.form.count': { en: 'Every', zh: '每隔' },
   'cron.form.unit': { en: 'Unit', zh: '单位' },
@@ -247,7 +247,7 @@ export const scheduledTasksTexts = {
   },
   'cron.form.place.needs-folder': {
     en: 'It reads a folder of yours, so it can only run while the application is open.',
-    zh: '任务需要读取您的文件夹，因此只能在应用打开时运行。',
+    zh: '此任务需要读取您的文件夹，因此只能在应用打开时运行。',
   },
   'cron.form.place.no-model': {
     en: 'To let tasks run while the application is closed, connect a model for them in the settings.',

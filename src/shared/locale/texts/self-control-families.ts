@@ -39,7 +39,7 @@ export const selfControlFamilyTexts = {
     en: 'Lets the agent use the pages in your own browser',
     zh: '让助手使用您浏览器中的网页',
   },
-  'devizovev-connector.connectors.computerUse.title': { en: 'Computer Use', zh: 'Computer Use' },
+  'devizovev-connector.connectors.computerUse.title': { en: 'Computer use', zh: '电脑操作' },
   'devizovev-connector.connectors.computerUse.desc': {
     en: 'Lets the agent control the screen. Only you can switch it on',
     zh: '让助手控制屏幕。只能由您本人开启',
