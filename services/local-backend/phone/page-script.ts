@@ -1,4 +1,5 @@
 import type { SessionEvent } from '#shared/cloud-sessions/protocol.ts';
+import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { renderMarkdown } from './markdown.ts';
 import type { EventBatch, PhoneComputer, PhoneList, PhoneMessage } from './phone-tasks.ts';
 
@@ -31,7 +32,10 @@ export interface PageTexts {
   /** Who may open a page that is to be published. */
   pageAccess: Record<string, string>;
   denied: string;
+  colon: string;
   /** By the name of the tool. */
+  actionsOfTools: Record<string, string>;
+  /** By the action. */
   steps: Record<string, StepTexts>;
   pair: string;
   /** "{digits}" stands for the digits that the computer shows, too. */
@@ -102,6 +106,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       /** What the command does that waits for approval. */
       permissionIntent?: { toolCallId?: string; text?: string };
       answerSupported?: boolean;
+      /** How to show a call, as its tool has asked. */
+      display?: ToolDisplay;
       queue?: Queue;
       remoteFeedback?: FeedbackStatus;
     };
@@ -150,6 +156,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     title: string;
     /** The tool that a connector's call names in its input. */
     tool?: unknown;
+    display?: ToolDisplay | undefined;
     subject: string;
     isDone: boolean;
     isDenied?: boolean;
@@ -513,6 +520,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     rawInput,
     rawOutput,
     content,
+    _meta,
   }: Update): void {
     let step = steps.get(toolCallId);
     if (!step) {
@@ -523,6 +531,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       conversation.append(step.element);
     }
     step.title = title ?? step.title;
+    step.display = _meta?.dovri?.display ?? step.display;
     if (rawInput) {
       const { description, command, file_path: path, pattern, url, query, toolName } = rawInput;
       step.tool = toolName;
@@ -552,13 +561,19 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     return words.charAt(0).toUpperCase() + words.slice(1);
   }
 
+  function textsOf(title: string, action = texts.actionsOfTools[title]): StepTexts | undefined {
+    return action === undefined ? undefined : texts.steps[action];
+  }
+
   function nameStep(
-    { element, title, tool, subject, isDenied }: Step,
+    { element, title, tool, display = {}, subject, isDenied }: Step,
     tense: keyof StepTexts,
   ): void {
-    const words = wordsOf(title, tool) || texts.useTool;
-    const name = texts.steps[title]?.[isDenied ? 'request' : tense] ?? words;
-    element.textContent = [isDenied && texts.denied, name, subject].filter(Boolean).join(': ');
+    const words = display.title || wordsOf(title, tool) || texts.useTool;
+    const name = textsOf(title, display.action)?.[isDenied ? 'request' : tense] ?? words;
+    element.textContent = [isDenied && texts.denied, name, display.subject ?? subject]
+      .filter(Boolean)
+      .join(texts.colon);
   }
 
   function mine(text: string): HTMLElement {
@@ -571,7 +586,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   }
 
   function showFile({ name = '', uri = '' }: Block): HTMLElement {
-    const label = `${texts.file}: ${name}`;
+    const label = `${texts.file}${texts.colon}${name}`;
     const path = uri.startsWith('dovri-artifact://')
       ? uri.split('/').slice(3).map(decodeURIComponent).join('/')
       : // A result of a task in the background.
@@ -621,7 +636,9 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     if (content === shownQueue) return;
     shownQueue = content;
     const rows = waiting.map(({ inputId, state, summary = '', allowedActions = [] }) => {
-      const row = note(`${state === 'failed' ? texts.notSent : texts.queued}: ${summary}`);
+      const row = note(
+        `${state === 'failed' ? texts.notSent : texts.queued}${texts.colon}${summary}`,
+      );
       return allowedActions.includes('remove')
         ? queueRow(row, texts.remove, 'session/queue_remove', { inputId })
         : row;
@@ -638,7 +655,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   ): HTMLElement {
     const button = make(
       'button',
-      { type: 'button', ariaLabel: `${label}: ${row.textContent}` },
+      { type: 'button', ariaLabel: `${label}${texts.colon}${row.textContent}` },
       label,
     );
     button.addEventListener('click', () => {
@@ -651,7 +668,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   function ask(id: string, { toolCall = {}, options = [], _meta }: Params): HTMLElement {
     const { title = '', rawInput = {}, content = [] } = toolCall;
     const isQuestion = Array.isArray(rawInput.questions);
-    const what = texts.steps[title]?.request ?? title;
+    const what = textsOf(title)?.request ?? title;
     const heading = isQuestion ? texts.question : texts.approval;
     const card = make('form', { className: 'ask' }, make('h2', {}, heading));
     card.ariaLabel = heading;
@@ -684,7 +701,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
         const button = make('button', { type: 'button', className, onclick: choose }, label);
         // The name of a lasting approval says what it covers.
         if (hasOnce && kind === 'allow_always' && label !== name)
-          coverage.push(`${label}: ${name}`);
+          coverage.push(`${label}${texts.colon}${name}`);
         return button;
       });
       card.append(

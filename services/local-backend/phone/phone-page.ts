@@ -1,8 +1,10 @@
 import { once } from 'node:events';
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
-import { createTranslator } from '#shared/locale/translate.ts';
+import { pageTexts } from '#shared/locale/page-texts.ts';
+import { createTranslator, type TextKey } from '#shared/locale/translate.ts';
 import { toTextLanguage } from '#shared/locale/texts.ts';
+import { NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
 import { type Call, HttpError, json, languageOf, type Reply, type Route } from '../core/call.ts';
 import { DeviceRequestError } from '../devices/device-connection.ts';
 import type { DeviceService } from '../devices/device-service.ts';
@@ -68,7 +70,8 @@ const policy = [
   "base-uri 'none'",
 ].join('; ');
 
-const steps = {
+/** The actions of the tools that do not say themselves how to show their calls. */
+const actionsOfTools = {
   Bash: 'run',
   Read: 'read',
   Write: 'write',
@@ -76,12 +79,19 @@ const steps = {
   Glob: 'findFiles',
   Grep: 'search',
   WebFetch: 'openPage',
-  SandboxNetworkAccess: 'openPage',
+  [NETWORK_ACCESS_TOOL]: 'openPage',
   Skill: 'useSkill',
   Agent: 'delegate',
   AskUserQuestion: 'ask',
   publish_page: 'publishPage',
 } as const;
+
+/** Returns every action that a tool can name to show its calls. */
+function listActions(): string[] {
+  return Object.keys(pageTexts).flatMap(
+    (key) => /^chat\.step\.(\w+)\.request$/.exec(key)?.[1] ?? [],
+  );
+}
 
 /** Serves the phone's page, and what it asks for. */
 export class PhonePage {
@@ -353,15 +363,13 @@ function renderPage(language: string): Reply {
     useTool: t('phonePage.useTool'),
     explained: t('interaction.intent'),
     denied: t('chat.step.state.denied'),
+    colon: t('phonePage.colon'),
+    actionsOfTools,
     steps: Object.fromEntries(
-      Object.entries(steps).map(([tool, step]) => [
-        tool,
-        {
-          request: t(`chat.step.${step}.request`),
-          now: t(`chat.step.${step}.now`),
-          done: t(`chat.step.${step}`),
-        },
-      ]),
+      listActions().map((action) => {
+        const textOf = (tense: string) => t(`chat.step.${action}${tense}` as TextKey);
+        return [action, { request: textOf('.request'), now: textOf('.now'), done: textOf('') }];
+      }),
     ),
     pair: t('phonePage.pair'),
     allowOnComputer: t('phonePage.allowOnComputer', { digits: '{digits}' }),

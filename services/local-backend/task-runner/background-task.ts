@@ -15,6 +15,7 @@ import { explainRefusal } from '#shared/chat-session/tool-denial.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import { errorCode, errorMessage, isDiskFull } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
 import { OWN_MODEL_FAILURE_NAMESPACE } from '#shared/messages/agent-error-codes.ts';
 import type { SessionLog, TaskRunner } from '../sessions/runner.ts';
 import type { SessionRecord } from '../sessions/session-record.ts';
@@ -33,6 +34,7 @@ import { collectMentions } from './task-resources.ts';
 import { listResults, publishFiles, receiveFile } from './task-files.ts';
 import type { TaskRunnerOptions } from './task-runner.ts';
 import { type TaskFolders, toVisiblePath } from './task-sandbox.ts';
+import { displayConnectorCall } from './tool-displays.ts';
 
 const engineId = 'vudivadaz';
 const questionTool = 'AskUserQuestion';
@@ -64,6 +66,8 @@ interface Turn {
   cancellation: AbortController;
   /** The files that tools have written, whose calls show them to the user. */
   writtenFiles: Set<string>;
+  /** The names of the calls that the user has not been asked about, by their ids. */
+  calls: Map<string, string>;
   /** Set if the log could not take an event. */
   failure?: unknown;
 }
@@ -136,6 +140,7 @@ export class BackgroundTask {
       questions,
       cancellation: new AbortController(),
       writtenFiles: new Set(),
+      calls: new Map(),
     };
     this.#turn = turn;
     this.#session = session;
@@ -230,7 +235,10 @@ export class BackgroundTask {
   }
 
   async confirm(action: Parameters<TaskRunner['confirm']>[1]): Promise<void> {
-    const asking = this.#ask(toPermissionCall(action), optionsFor('allow_once'));
+    const calls = this.#turn?.calls ?? new Map<string, string>();
+    const [callId] = [...calls].find(([, name]) => name.endsWith(`__${action.title}`)) ?? [];
+    if (callId) calls.delete(callId);
+    const asking = this.#ask(toPermissionCall(action, callId), optionsFor('allow_once'));
     const { outcome, optionId, answerTexts } = await asking;
     if (outcome !== 'selected' || optionId !== 'allow')
       throw new Error(explainRefusal(answerTexts?.join('\n')));
@@ -332,7 +340,9 @@ export class BackgroundTask {
   }
 
   #logUpdate(update: AgentUpdate): void {
-    const { title, rawInput } = update;
+    const { title, rawInput, toolCallId } = update;
+    if (update.sessionUpdate === 'tool_call')
+      this.#turn?.calls.set(String(toolCallId), String(title));
     if (fileTools.includes(title) && isRecord(rawInput)) {
       const workFolder = toVisiblePath(this.#options.folders, this.#options.folders.work);
       const file = path.posix.resolve(workFolder, String(rawInput.file_path));
@@ -356,7 +366,8 @@ export class BackgroundTask {
         request.title === 'WebFetch' && isRecord(request.rawInput) && request.rawInput.url;
       const host =
         typeof url === 'string' && URL.canParse(url) ? normalizeHost(new URL(url).hostname) : '';
-      const isDeclined = host !== '' && (await this.#judgeHost(host)) === 'declined';
+      const isDeclined =
+        host !== '' && (await this.#judgeHost(host, toolCall.toolCallId)) === 'declined';
       const chosen = options.find(({ kind }) => kind.startsWith(isDeclined ? 'reject' : 'allow'));
       return {
         outcome: { outcome: 'selected', optionId: chosen?.optionId },
@@ -371,16 +382,18 @@ export class BackgroundTask {
     };
   }
 
-  #judgeHost(host: string): Promise<HostVerdict> {
-    const verdict = this.#hostVerdicts.get(host) ?? this.#askAboutHost(host);
+  /** `callId` names the call that cannot go on without the host, if it is known. */
+  #judgeHost(host: string, callId?: string): Promise<HostVerdict> {
+    const verdict = this.#hostVerdicts.get(host) ?? this.#askAboutHost(host, callId);
     this.#hostVerdicts.set(host, verdict);
     return verdict;
   }
 
-  async #askAboutHost(host: string): Promise<HostVerdict> {
+  async #askAboutHost(host: string, callId?: string): Promise<HostVerdict> {
     if (isLocalHost(host)) return 'blocked';
     if (this.#approvedHosts.has(host)) return 'allowed';
-    const request = toPermissionCall({ title: 'SandboxNetworkAccess', rawInput: { host } });
+    const action = { title: NETWORK_ACCESS_TOOL, rawInput: { host } };
+    const request = toPermissionCall(action, callId);
     const resume = this.#agent?.process.pauseTimeLimits();
     const asking = this.#ask(request, optionsFor('allow_always'));
     const { outcome, optionId, answerTexts = [] } = await asking.finally(resume);
@@ -452,9 +465,12 @@ export function removeSocket(taskId: string): void {
 }
 
 /** Describes what the back end itself asks the user about. */
-function toPermissionCall({ title, rawInput }: Pick<ToolCall, 'title' | 'rawInput'>): ToolCall {
+function toPermissionCall(
+  { title, rawInput }: Pick<ToolCall, 'title' | 'rawInput'>,
+  toolCallId: string = randomUUID(),
+): ToolCall {
   const _meta = { toolName: title, dovri: { permissionKind: 'permission' } };
-  return { toolCallId: randomUUID(), title, rawInput, _meta };
+  return { toolCallId, title, rawInput, _meta };
 }
 
 /** Replaces the agent's own name for the tool and its input by the application's. */
@@ -462,13 +478,18 @@ function toHostToolCall({ title, rawInput, ...call }: ToolCall): ToolCall {
   const toolName = normalizeEngineToolName(engineId, title);
   const input = normalizeEngineToolInput(engineId, title, rawInput);
   const questions = toolName === questionTool && isRecord(input) ? input.questions : undefined;
+  const display = displayConnectorCall(toolName, input);
   return {
     ...call,
     title: toolName,
     rawInput: Array.isArray(questions)
       ? { questions: questions.map((question) => ({ ...questionDefaults, ...question })) }
       : input,
-    _meta: { ...(isRecord(call._meta) && call._meta), toolName },
+    _meta: {
+      ...(isRecord(call._meta) && call._meta),
+      toolName,
+      ...(display && { dovri: { display } }),
+    },
   };
 }
 

@@ -277,7 +277,7 @@ describe.skipIf(obstacle)('in a sandbox', () => {
       { toolCalls: [{ name: 'WebFetch', input: { url: 'https://third.example/' } }] },
       { text: 'Done' },
     ]);
-    const { asked, answer, ended, output } = prompt('Read the site');
+    const { asked, answer, ended, events, output } = prompt('Read the site');
     const first = await asked();
     expect(first.params).toMatchObject({ toolCall: { rawInput: { host: 'site.example' } } });
     // Longer than the command may run.
@@ -288,8 +288,12 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     expect(second.params).toMatchObject({ toolCall: { rawInput: { host: 'other.example' } } });
     answer(second, { optionId: 'reject' });
     await expect.poll(output).toContain('Access to other.example is not allowed');
-    answer(await asked(), { optionId: 'reject', answerTexts: ['The first site says it all'] });
+    const third = await asked();
+    answer(third, { optionId: 'reject', answerTexts: ['The first site says it all'] });
     await ended();
+    // The readers of the log show which call was refused.
+    const call = updatesOf(events()).findLast(({ sessionUpdate }) => sessionUpdate === 'tool_call');
+    expect(third.params).toMatchObject({ toolCall: { toolCallId: call?.toolCallId } });
     expect(output()).toContain('The first site says it all');
   });
 

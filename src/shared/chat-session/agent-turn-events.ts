@@ -1,11 +1,14 @@
 import type { Annotation } from '../messages/annotations/records.ts';
 import type { ForkCheckpoint } from '../chats/fork-checkpoint.ts';
 import type { TextContentBlock } from '../messages/inline-parts.ts';
+import type { ToolDisplay } from '../mcp/tool-display.ts';
 
 export interface TurnToolCall {
   id: string;
   name: string;
   input?: unknown;
+  /** How to show the call. An engine's own tools have none. */
+  display?: ToolDisplay;
   state: 'input-streaming' | 'input-available';
   /** The call that started the sub-agent making this call. Null for the main agent. */
   parentToolUseId: string | null;

@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { annotationSchema, legacyAnnotationSchema } from '#shared/messages/annotations/records.ts';
 import { artifactLinkSnapshotDataSchema } from '#shared/messages/assistant-parts.ts';
+import { toolDisplaySchema } from '#shared/mcp/tool-display.ts';
 import { isJsonSafeValue } from '#shared/messages/json-limits.ts';
 import {
   cloudAnswersSchema,
@@ -64,6 +65,7 @@ const toolInvocationPartSchema = part('tool-invocation', {
   errorText: text.optional(),
   toolInputText: text.optional(),
   toolIdentity: cloudIdSchema.optional(),
+  display: z.optional(toolDisplaySchema),
   pagePublication: pagePublicationSchema.optional(),
   mediaCommand: z.literal(true).optional(),
   mediaJob: mediaJobSchema.optional(),

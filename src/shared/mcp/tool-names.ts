@@ -6,3 +6,6 @@ export const builtinToolPrefix = `mcp__${builtinServerName}__`;
 
 /** The permissions and the security records treat deletions in a way of their own. */
 export const safeDeleteToolName = 'host_safe_delete';
+
+/** Stands for a tool where a program in a sandbox asks for a website. Its input names the host. */
+export const NETWORK_ACCESS_TOOL = 'SandboxNetworkAccess';

@@ -165,6 +165,7 @@ export const mainTexts = {
     en: 'Answer this on your computer.',
     zh: '请在电脑上处理此请求。',
   },
+  'phonePage.colon': { en: ': ', zh: '：' },
   'phonePage.useTool': { en: 'Use a tool', zh: '使用工具' },
   'phonePage.pair': {
     en: 'This phone is not connected. On your computer, open Settings, Phone, and scan the code there.',

@@ -1,5 +1,4 @@
 import { replaceEqualDeep } from '@tanstack/react-query';
-import * as z from 'zod/mini';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { CloudSessionSnapshot } from '#main/lib/cloud-tasks/provider/cloud-session-provider.ts';
 import type {
@@ -7,17 +6,16 @@ import type {
   CloudViewMessage,
   OpenInteraction,
 } from '#main/lib/cloud-tasks/records/project-records.ts';
+import { describeRequest } from '#renderer/platform/cloud-tasks/describe-request.ts';
 import {
-  toAnswerParts,
+  toAnswer,
   toFailurePart,
   toQuestionParts,
 } from '#renderer/platform/cloud-tasks/message-parts.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type { ApprovalDescription, PendingInteraction } from '#shared/chat-session/interactions.ts';
+import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { showApproval } from '#shared/chat-session/show-approval.ts';
-import { parseJson } from '#shared/json.ts';
 import type { TaskStatus } from '#shared/messages/message.ts';
-import { PUBLISH_PAGE_TOOL, publishRequestSchema } from '#shared/pages/publish-request.ts';
 
 /** What a conversation's view shows of a snapshot. */
 export interface Transcript {
@@ -98,7 +96,7 @@ export class TranscriptReader {
     const message: StoredMessage = {
       id,
       role,
-      parts: isAnswer ? [...parts.flatMap(toAnswerParts), ...failure] : toQuestionParts(parts),
+      parts: isAnswer ? [...toAnswer(parts), ...failure] : toQuestionParts(parts),
       metadata: isAnswer ? { taskStatus: status } : {},
       sequence,
       createdAt: createdAt === undefined ? new Date() : new Date(createdAt),
@@ -135,7 +133,7 @@ export class TranscriptReader {
     if (!confirmation) return [];
     const { title, description: subject = '', notes } = confirmation;
     const details = notes?.split('\n').map((value) => ({ name: '', value }));
-    const described = describePublication(title, subject) ?? { title, subject, details };
+    const described = describeRequest(title, subject) ?? { title, subject, details };
     return [
       {
         ...common,
@@ -146,22 +144,6 @@ export class TranscriptReader {
       },
     ];
   }
-}
-
-/** Describes a page that the task wants to publish. Returns undefined for every other request. */
-function describePublication(tool: string, input: string): ApprovalDescription | undefined {
-  if (tool !== PUBLISH_PAGE_TOOL) return undefined;
-  const { data: page } = z.safeParse(publishRequestSchema, parseJson(input));
-  return (
-    page && {
-      title: t('chat.step.publishPage.request'),
-      subject: page.name,
-      details: [
-        { name: t('pages.confirm.who'), value: t(`pages.access.${page.access}`) },
-        { name: '', value: page.files.join(', ') },
-      ],
-    }
-  );
 }
 
 /** Each turn has one question and one answer, whose ids are known before they arrive. */

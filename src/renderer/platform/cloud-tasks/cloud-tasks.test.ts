@@ -9,11 +9,12 @@ import {
   cloudContinueTaskInputSchema,
   cloudCreateTaskInputSchema,
 } from '#shared/cloud-tasks/window-draft.ts';
+import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import { CodedError } from '#shared/errors.ts';
 import { t } from '../locale/t.ts';
 import { mapCloudActionError } from './cloud-errors.ts';
 import { CloudTaskStore } from './cloud-task-store.ts';
-import { toAnswerParts } from './message-parts.ts';
+import { toAnswer } from './message-parts.ts';
 import { continueCloudTask, createCloudTask } from './send-message.ts';
 
 const scope = { runtimeId: 'r', generation: 1 };
@@ -240,7 +241,28 @@ it('sends a message again under its id if the main process has exited', async ()
 
 it('shows an answer whose file has a malformed address', () => {
   const file = { type: 'resource', partId: 'r', name: '100%.txt' } as const;
-  expect(toAnswerParts({ ...file, resourceId: 'dovri-artifact://ws_1/100%.txt' })).toMatchObject([
+  expect(toAnswer([{ ...file, resourceId: 'dovri-artifact://ws_1/100%.txt' }])).toMatchObject([
     { fileName: '100%.txt' },
   ]);
+});
+
+it('shows what the user has refused with the call that it was about', () => {
+  const call = { type: 'tool-invocation', toolName: 'WebFetch', state: 'error' } as const;
+  const question = { type: 'confirmation', presentation: 'default', title: 'SandboxNetworkAccess' };
+  const parts = [
+    { ...call, partId: '1', toolCallId: 'page' },
+    { ...call, partId: '2', toolCallId: 'other' },
+    { ...question, partId: '3', confirmationKey: 'a', toolCallId: 'page', state: 'rejected' },
+    // A command has asked for this site.
+    { ...question, partId: '4', confirmationKey: 'b', toolCallId: 'site', state: 'rejected' },
+  ] as TurnViewPart[];
+  const shown = toAnswer(parts);
+  expect(shown).toMatchObject([
+    { toolCallId: 'page', permission: { approved: false } },
+    { toolCallId: 'other' },
+    { type: 'permission-result', id: '4', approved: false },
+  ]);
+  expect(shown[1]).not.toHaveProperty('permission');
+  // Only what has changed is drawn again.
+  expect(toAnswer(parts)[0]).toBe(shown[0]);
 });

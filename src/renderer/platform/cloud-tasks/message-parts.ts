@@ -4,7 +4,7 @@ import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
-import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { builtinToolPrefix, NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import { decodePercent, findMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -15,13 +15,34 @@ type PartOf<Type extends TurnViewPart['type']> = Extract<TurnViewPart, { type: T
 const partsOfAnswers = new WeakMap<TurnViewPart, readonly MessagePart[]>();
 
 /** Returns the same parts for the same part of a task's answer, so that only what has changed is drawn again. */
-export function toAnswerParts(part: TurnViewPart): readonly MessagePart[] {
+function toAnswerParts(part: TurnViewPart): readonly MessagePart[] {
   let parts = partsOfAnswers.get(part);
   if (!parts) {
     parts = convert(part);
     partsOfAnswers.set(part, parts);
   }
   return parts;
+}
+
+const deniedCalls = new WeakMap<TurnViewPart, readonly MessagePart[]>();
+
+/** Returns the parts of an answer. What the user has decided about a call is shown with the call. */
+export function toAnswer(parts: readonly TurnViewPart[]): MessagePart[] {
+  const calls = new Set(
+    parts.flatMap((part) => (part.type === 'tool-invocation' ? [part.toolCallId] : [])),
+  );
+  const denied = new Set<string>();
+  for (const part of parts)
+    if (part.type === 'confirmation' && part.state === 'rejected') denied.add(part.toolCallId);
+  return parts.flatMap((part): readonly MessagePart[] => {
+    if (part.type === 'confirmation' && calls.has(part.toolCallId)) return [];
+    if (part.type !== 'tool-invocation' || !denied.has(part.toolCallId)) return toAnswerParts(part);
+    const shown =
+      deniedCalls.get(part) ??
+      convertCall(part).map((call) => ({ ...call, permission: { approved: false } }));
+    deniedCalls.set(part, shown);
+    return shown;
+  });
 }
 
 /** Returns the parts of a message that the user has sent. */
@@ -67,7 +88,9 @@ function convert(part: TurnViewPart): MessagePart[] {
       const { partId: id, title: toolName, description, notes, state } = part;
       // The card shows it until it is decided.
       if (state !== 'approved' && state !== 'rejected') return [];
-      const command = [toolName, description, notes].filter(Boolean).join('\n\n');
+      // Any other title is how the computer that asks has described the call.
+      const title = toolName === NETWORK_ACCESS_TOOL ? undefined : toolName;
+      const command = [title, description, notes].filter(Boolean).join('\n\n');
       return [{ type: 'permission-result', id, toolName, command, approved: state === 'approved' }];
     }
     case 'permission':
@@ -124,7 +147,7 @@ const callStates: Record<PartOf<'tool-invocation'>['state'], ToolPart['state']> 
 };
 
 function convertCall(part: PartOf<'tool-invocation'>): MessagePart[] {
-  const { toolCallId, toolName, toolIdentity = toolName, toolInputText, widget } = part;
+  const { toolCallId, toolName, toolIdentity = toolName, toolInputText, widget, display } = part;
   if (widget) {
     const { title, html: widget_code, data } = widget;
     const input = { title, widget_code, data };
@@ -137,6 +160,7 @@ function convertCall(part: PartOf<'tool-invocation'>): MessagePart[] {
     ...(isRecord(input) ? { input } : { inputText: toolInputText }),
     output: part.outputText,
     errorText: part.errorText,
+    ...(display && { display }),
   });
   const { url, domain: fileName } = part.pagePublication ?? {};
   if (url === undefined) return [call];

@@ -134,11 +134,12 @@ export class ChatSessionToAgentTurnEventAdapter {
     event: SessionEventOf<'tool-input-start' | 'tool-input-available'>,
   ): AgentTurnEvent[] {
     const { turnId } = this;
-    const { toolCallId: id, toolName: name, parentToolUseId } = event;
+    const { toolCallId: id, toolName: name, parentToolUseId, display } = event;
+    const common = { id, name, parentToolUseId, ...(display && { display }) };
     const call: TurnToolCall =
       event.type === 'tool-input-start'
-        ? { id, name, parentToolUseId, state: 'input-streaming' }
-        : { id, name, parentToolUseId, state: 'input-available', input: event.input };
+        ? { ...common, state: 'input-streaming' }
+        : { ...common, state: 'input-available', input: event.input };
     const type = this.#openCalls.has(id) ? 'tool.updated' : 'tool.started';
     this.#openCalls.add(id);
     const events: AgentTurnEvent[] = [{ type, turnId, call }];

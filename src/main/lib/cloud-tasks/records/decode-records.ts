@@ -8,6 +8,7 @@ import { projectEngineFailureToApiError } from '#main/lib/chat-sessions/sdk-even
 import { type PromptBlock, promptSchema, SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import type { AgentEvent } from '#shared/embedded-apps/agent-event-records.ts';
+import { type ToolDisplay, toolDisplaySchema } from '#shared/mcp/tool-display.ts';
 import type { SessionEventOf } from '#shared/messages/session-events.ts';
 import { classifySessionError } from '../connection/session-error.ts';
 import { remoteArtifactUri } from './artifact-uris.ts';
@@ -35,6 +36,7 @@ export interface ToolCallRecord {
   toolCallId: string;
   toolName?: string;
   toolIdentity?: string;
+  display?: ToolDisplay;
   input?: unknown;
   /** The input as JSON. */
   inputText?: string;
@@ -182,6 +184,8 @@ function decodeToolCall(update: Record<string, unknown>): Content {
   const call: ToolCallRecord = { toolCallId };
   if (textOf(title) !== undefined) call.toolName = textOf(title);
   if (toolIdentity !== undefined) call.toolIdentity = toolIdentity;
+  const { data: display } = toolDisplaySchema.safeParse(dovriMetadataOf(update).display);
+  if (display) call.display = display;
   if (rawInput !== undefined) {
     call.input = rawInput;
     call.inputText = toText(rawInput);

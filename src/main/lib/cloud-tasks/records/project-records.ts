@@ -334,7 +334,7 @@ function describeRequest(
 
 /** Fills in what is only known when all updates of the call have been read. */
 function completeCall(part: ToolPart, record: ToolCallRecord): void {
-  const { toolName, toolIdentity, input, inputText, output } = record;
+  const { toolName, toolIdentity, display, input, inputText, output } = record;
   const name = toolIdentity ?? toolName ?? '';
   part.state = toolStates.get(record.status ?? 'pending') ?? 'unknown';
   const text = output === undefined ? undefined : cutText(output, maxOutputLength);
@@ -342,6 +342,7 @@ function completeCall(part: ToolPart, record: ToolCallRecord): void {
   const hasFailed = part.state === 'error';
   const optional: Partial<ToolPart> = {
     toolIdentity,
+    display,
     toolInputText: inputText,
     outputText: hasFailed ? undefined : text,
     errorText: hasFailed ? text : undefined,

@@ -16,7 +16,8 @@ export function pathInTask(path: string, { worktreePath }: Places): string | und
  * users.
  */
 export function folderName(folder: string, { worktreePath, hasPrivateWorkspace }: Places): string {
-  const isOwn = folder === '' || (hasPrivateWorkspace && folder === worktreePath);
+  // A task in the background puts its results into the folder "output" of its own.
+  const isOwn = ['', 'output'].includes(folder) || (hasPrivateWorkspace && folder === worktreePath);
   return isOwn ? t('chat.ownFolder') : fileNameOf(folder);
 }
 

@@ -20,6 +20,7 @@ import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
+import { NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
 import { displayEarlierCall } from './earlier-tools.ts';
 import type { Step, StepState } from './step.ts';
@@ -70,6 +71,7 @@ const engineTools: Partial<Record<string, EngineTool>> = {
   },
   Grep: { icon: FileSearch, action: 'search', subject: ({ pattern }) => pattern },
   WebFetch: { icon: Globe, action: 'openPage', subject: ({ url }) => url },
+  [NETWORK_ACCESS_TOOL]: { icon: Globe, action: 'openPage', subject: ({ host }) => host },
   Skill: { icon: Sparkles, action: 'useSkill', subject: ({ skill }) => skill },
   Agent: { icon: Bot, action: 'delegate', subject: ({ description }) => description },
   AskUserQuestion: {
@@ -111,8 +113,9 @@ function asFileTool(toolName: string, input: Input): [string, Input] {
 /** Describes a step in a few words. Unexpected input never shows up in the result. */
 export function describeStep({ part }: Step, state: StepState | 'waiting'): StepDescription {
   if (part.type === 'permission-result') {
-    const action = t(part.approved ? 'chat.step.allowed' : 'chat.step.run.request');
-    return { icon: ShieldCheck, action, subject: part.command ?? part.toolName };
+    const asked = engineTools[part.toolName ?? '']?.action ?? 'run';
+    const action = t(part.approved ? 'chat.step.allowed' : `chat.step.${asked}.request`);
+    return { icon: ShieldCheck, action, subject: part.command || part.toolName };
   }
   if (part.type === 'child-run') {
     const { description, name } = part.childRun;

@@ -1,21 +1,12 @@
 import * as z from 'zod/mini';
-import { describeSchedule } from '#renderer/platform/locale/describe-schedule.ts';
+import { describeRequest } from '#renderer/platform/cloud-tasks/describe-request.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import type {
-  ApprovalDescription,
-  InteractionResponse,
-  PendingInteraction,
-} from '#shared/chat-session/interactions.ts';
+import type { InteractionResponse, PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { showApproval } from '#shared/chat-session/show-approval.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { parseJson } from '#shared/json.ts';
 import { MAX_REFUSAL_LENGTH, type SpaceInteraction } from '#shared/spaces/conversation.ts';
-import {
-  plannedWorkSchema,
-  type QuestionComponent,
-  questionSurfaceSchema,
-  SCHEDULE_TOOL,
-} from '#shared/spaces/question-card.ts';
+import { type QuestionComponent, questionSurfaceSchema } from '#shared/spaces/question-card.ts';
 import type { ConversationMessage } from '../watch/conversation-messages.ts';
 import {
   type AskHumanCard,
@@ -76,24 +67,11 @@ export function toInteraction(
       each.component === 'Text' && each.id === wanted ? [each.text] : [],
     )[0] ?? '';
   const toolName = textOf('title');
-  const surfaceDetails = showApproval(describeRequest(toolName, textOf('description')), t);
+  const subject = textOf('description');
+  const described = describeRequest(toolName, subject);
+  const title = t('spaceChat.question.tool', { tool: toolName });
+  const surfaceDetails = showApproval(described ?? { title, subject }, t);
   return { ...common, kind: 'confirmation', toolName, surfaceDetails };
-}
-
-function describeRequest(toolName: string, subject: string): ApprovalDescription {
-  if (toolName === 'SandboxNetworkAccess')
-    return { title: t('spaceChat.question.website'), subject };
-  const { data: planned } = z.safeParse(plannedWorkSchema, parseJson(subject));
-  if (toolName !== SCHEDULE_TOOL || !planned)
-    return { title: t('spaceChat.question.tool', { tool: toolName }), subject };
-  const { name, instructions, schedule } = planned;
-  return {
-    icon: 'clock',
-    title: t('cron.confirm.add', { name }),
-    subject: instructions,
-    details: [{ name: t('cron.form.when'), value: describeSchedule(schedule) }],
-    summary: t('spaceChat.question.planned'),
-  };
 }
 
 /** Turns the response to a card into the reply that the space takes. */

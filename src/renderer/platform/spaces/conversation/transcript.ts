@@ -1,5 +1,5 @@
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
-import { toAnswerParts, toFailurePart } from '#renderer/platform/cloud-tasks/message-parts.ts';
+import { toAnswer, toFailurePart } from '#renderer/platform/cloud-tasks/message-parts.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { isRecord } from '#shared/json.ts';
 import type { SpaceMessage } from '#shared/spaces/conversation.ts';
@@ -110,7 +110,7 @@ function statusOf({ messageStatus, outcome }: ConversationMessage): TaskStatus {
 
 function buildAnswer({ answer, text, files }: ConversationMessage): MessagePart[] {
   if (!answer) return [{ type: 'text', text }];
-  const parts = answer.parts.flatMap(toAnswerParts);
+  const parts = toAnswer(answer.parts);
   return [
     ...parts.filter((part) => !(part.type === 'artifact' && part.path !== undefined)),
     ...parts.flatMap(hideWrittenFile),

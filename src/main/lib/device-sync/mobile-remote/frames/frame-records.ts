@@ -113,6 +113,8 @@ interface ShownCall {
   id: string;
   name: string;
   input?: unknown;
+  /** How to show the call, as its tool has asked. */
+  display?: unknown;
   /** Whether an earlier frame has announced the call. */
   isKnown?: boolean;
 }
@@ -126,7 +128,7 @@ export function isInternalTool(name: string): boolean {
 
 export function toolCallFrame(
   context: ProjectionContext,
-  { id, name, input, isKnown = false }: ShownCall,
+  { id, name, input, display, isKnown = false }: ShownCall,
 ): JsonRpcNotification {
   return updateFrame(context, {
     sessionUpdate: isKnown ? 'tool_call_update' : 'tool_call',
@@ -134,6 +136,9 @@ export function toolCallFrame(
     title: name,
     status: input === undefined ? 'pending' : 'in_progress',
     ...(input !== undefined && { rawInput: projectToolPreview(input, context, name) }),
+    ...(display !== undefined && {
+      _meta: { dovri: { display: projectToolPreview(display, context, name) } },
+    }),
   });
 }
 

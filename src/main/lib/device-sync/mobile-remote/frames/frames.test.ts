@@ -63,7 +63,8 @@ const question = (text: string, files: object[] = []) => ({
   message: { text, createdAt: '', fileReferences: files, annotations: [] },
 });
 const command = { command: `cat ${root}/a.txt /home/alice/b.txt` };
-const call = { id: 'c1', name: 'Bash', parentToolUseId: null };
+const display = { action: 'run', subject: `${root}/a.txt` };
+const call = { id: 'c1', name: 'Bash', parentToolUseId: null, display };
 const answer = 'The file is /home/alice/site/a.txt.';
 
 const liveTurn = [
@@ -96,6 +97,7 @@ const storedTurn = [
         toolCallId: 'c1',
         toolName: 'Bash',
         state: 'output-available',
+        display,
         input: command,
         output: [{ type: 'text', text: `in ${root}` }],
       },
@@ -145,6 +147,7 @@ const shownTurn = [
       toolCallId: 'c1',
       toolName: 'Bash',
       state: 'success',
+      display: { action: 'run', subject: './a.txt' },
       toolInputText: '{"command":"cat ./a.txt ~/b.txt"}',
       outputText: 'in .',
     },

@@ -173,7 +173,7 @@ export function toolFrames(
   context: ProjectionContext,
   includeImages = true,
 ): SessionFrame[] {
-  const { type, toolCallId: id, toolName, input, state } = part;
+  const { type, toolCallId: id, toolName, input, display, state } = part;
   if (!type.startsWith('tool-') || typeof id !== 'string' || id === '') return [];
   const name = typeof toolName === 'string' && toolName !== '' ? toolName : type.slice(5);
   if (baseToolName(name) === 'TodoWrite') {
@@ -181,7 +181,7 @@ export function toolFrames(
     return entries.length > 0 ? [planUpdateFrame(entries, context)] : [];
   }
   if (name === '' || isInternalTool(name)) return [];
-  const frames: SessionFrame[] = [toolCallFrame(context, { id, name, input })];
+  const frames: SessionFrame[] = [toolCallFrame(context, { id, name, input, display })];
   const status = toolStates.get(state);
   if (status) {
     const output = status === 'failed' ? part.errorText : (part.output ?? part.result);

@@ -211,7 +211,7 @@ function segmentFrames(
 }
 
 function callFrames(
-  { id, name, input }: TurnToolCall,
+  { id, name, input, display }: TurnToolCall,
   turn: OpenTurn,
   context: ProjectionContext,
 ): SessionFrame[] {
@@ -219,7 +219,7 @@ function callFrames(
   const known = turn.calls.get(id);
   if (isInternalTool(name) || (known && (known.hasInput || !hasInput))) return [];
   turn.calls.set(id, { hasInput });
-  return [toolCallFrame(context, { id, name, input, isKnown: known !== undefined })];
+  return [toolCallFrame(context, { id, name, input, display, isKnown: known !== undefined })];
 }
 
 function resultFrames(
