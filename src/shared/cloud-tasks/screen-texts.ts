@@ -62,7 +62,7 @@ export const pageTexts = {
   },
   'taskEnvironment.obstacle.no-sandbox': {
     en: 'This computer has no sandbox in which a task could run on its own. That needs Linux with the package “bubblewrap”.',
-    zh: '此电脑没有可供任务独立运行的沙盒。该功能需要安装了“bubblewrap”软件包的 Linux 系统。',
+    zh: '此电脑没有可供任务独立运行的沙箱。该功能需要安装了“bubblewrap”软件包的 Linux 系统。',
   },
   'taskEnvironment.obstacle.not-offered': {
     en: 'Your edition or your organisation does not offer tasks in the background.',

@@ -58,7 +58,7 @@ const ways: Record<string, (picture: Buffer) => Promise<boolean>> = {
   async 'picture to save'(picture) {
     const folder = temporaryDirectory();
     const dialogs = { save: async () => path.join(folder, 'saved.png') };
-    const saver = new FileSaver({ dialogs, downloadsDirectory: folder });
+    const saver = new FileSaver({ dialogs, usualFolder: folder });
     const source = `data:image/png;base64,${picture.toString('base64')}`;
     return (await saver.saveImageAs({ source, fileName: 'a.png' }, null)).state === 'saved';
   },

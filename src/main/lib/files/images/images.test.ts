@@ -131,9 +131,9 @@ test.skipIf(!browser)(
 test('saves only a sound image, and reports a failed write', { timeout: 60_000 }, async () => {
   const { folder } = setUp();
   const png = await picture('red').png().toBuffer();
-  const save = (source: string, downloadsDirectory = folder) =>
+  const save = (source: string, usualFolder = folder) =>
     new FileSaver({
-      downloadsDirectory,
+      usualFolder,
       dialogs: { save: async (_window, { start, name }) => `${start}/${name}` },
     }).saveImageAs({ source, fileName: '../x/a.png' }, null);
   const source = `data:image/png;base64,${png.toString('base64')}`;

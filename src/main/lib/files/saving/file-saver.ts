@@ -7,10 +7,10 @@ import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import type { Dialogs, ShellWindow } from '#platform/shell/api.ts';
 import { readPicture } from '#platform/reader-process/read-picture.ts';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
+import { findUserFolder } from '#platform/system/user-folder.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { SaveResult } from '#shared/files/file-actions.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
@@ -21,7 +21,8 @@ import { suggestTextDocumentCopyPath } from './text-documents.ts';
 
 interface Deps {
   dialogs: Pick<Dialogs, 'save' | 'saveFolder'>;
-  downloadsDirectory: string;
+  /** Where the first file is saved. Later ones go where the last one went. */
+  usualFolder: string;
 }
 
 const maxImageBytes = 16 * 1024 * 1024;
@@ -43,8 +44,8 @@ export class FileSaver {
   ): Promise<SaveResult> {
     const source = await resolveSource();
     if (!(await stat(source)).isFile()) throw new CodedError('FILE_NOT_REGULAR');
-    const { dialogs, downloadsDirectory } = this.#deps;
-    const usual = path.join(dialogs.saveFolder ?? downloadsDirectory, path.basename(source));
+    const { dialogs, usualFolder } = this.#deps;
+    const usual = path.join(dialogs.saveFolder ?? usualFolder, path.basename(source));
     const proposed = existsSync(usual)
       ? await suggestTextDocumentCopyPath(usual, t('desktop.copyLabel'), true)
       : usual;
@@ -75,7 +76,7 @@ export class FileSaver {
     title: string | undefined,
     scope?: FileAccessScope,
   ) {
-    const { dialogs, downloadsDirectory: start } = this.#deps;
+    const { dialogs, usualFolder: start } = this.#deps;
     const file = await dialogs.save(window, { name, title: title ?? t('desktop.saveAs'), start });
     if (!file) return null;
     // Only what exists has an owner.
@@ -123,6 +124,6 @@ async function copyAtomically(source: string, target: string): Promise<void> {
 export function createFileSaver(): FileSaver {
   return new FileSaver({
     dialogs: getShell().dialogs,
-    downloadsDirectory: getDownloadsDirectory(),
+    usualFolder: findUserFolder('DOCUMENTS'),
   });
 }

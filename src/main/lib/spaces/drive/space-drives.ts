@@ -4,7 +4,7 @@ import { getRemoteFileCache } from '#main/lib/files/remote-cache/remote-file-cac
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
-import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
+import { findUserFolder } from '#platform/system/user-folder.ts';
 import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import type { SpaceDriveContext } from '#shared/spaces/route-request.ts';
 import { getSpaceApi } from '../api/space-api.ts';
@@ -35,7 +35,7 @@ function createSpaceDrives() {
       ...deps,
       cache: getRemoteFileCache,
       async chooseTarget(name) {
-        const options = { name, title: t('desktop.saveAs'), start: getDownloadsDirectory() };
+        const options = { name, title: t('desktop.saveAs'), start: findUserFolder('DOCUMENTS') };
         return (await getShell().dialogs.save(null, options)) ?? null;
       },
     }),
