@@ -11,13 +11,16 @@ export function pathInTask(path: string, { worktreePath }: Places): string | und
   return /^[/\\]./.test(rest) ? rest.slice(1) : undefined;
 }
 
+/** Where tasks in the background put their results. */
+const resultsFolder = /^\/workspace\/[^/]+\/work\/output$/;
+
 /**
  * Returns a folder's display name. A generated task folder gets a label, because its name means nothing to
  * users.
  */
 export function folderName(folder: string, { worktreePath, hasPrivateWorkspace }: Places): string {
-  // A task in the background puts its results into the folder "output" of its own.
-  const isOwn = ['', 'output'].includes(folder) || (hasPrivateWorkspace && folder === worktreePath);
+  const isOwn =
+    folder === '' || resultsFolder.test(folder) || (hasPrivateWorkspace && folder === worktreePath);
   return isOwn ? t('chat.ownFolder') : fileNameOf(folder);
 }
 
