@@ -14,6 +14,7 @@ export function Sidebar() {
       <div className="flex h-12 shrink-0 items-center gap-2 pr-2 pl-4">
         <BrandMark size={16} />
         <span className="flex-1 truncate font-semibold">{getLocalizedDisplayName([language])}</span>
+        <Slot name="sidebar-header" />
         <SidebarToggle />
       </div>
       {/* In a low window everything scrolls, so that the list keeps room for a few tasks. */}

@@ -6,7 +6,7 @@ import { NotificationPopupHost, UnreadItem } from './unread-item.tsx';
 
 export const notificationCenterContribution: WorkbenchContribution = {
   id: 'workbench.contrib.notificationCenter',
-  render: { 'sidebar-actions': UnreadItem, 'global-dialogs': NotificationPopupHost },
+  render: { 'sidebar-header': UnreadItem, 'global-dialogs': NotificationPopupHost },
   sidebarEntries: [
     {
       view: { type: 'notifications' },

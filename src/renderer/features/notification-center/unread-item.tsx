@@ -1,9 +1,9 @@
-import { Bell } from 'lucide-react';
+import { BellDot } from 'lucide-react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import { useFeatureFlag } from '#renderer/platform/configuration/feature-flags.ts';
+import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
-import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
 import { notificationCenterFlag } from '#shared/notification-center/flag.ts';
 import { useInbox } from './use-inbox.ts';
 
@@ -22,8 +22,8 @@ function UnreadMessages() {
   const { unreadCount: count = 0 } = useInbox().data ?? {};
   if (count === 0) return null;
   return (
-    <SidebarItem
-      icon={Bell}
+    <IconButton
+      icon={BellDot}
       label={t('notificationCenter.unread', { count })}
       onClick={() => mainNavigation.navigate({ type: 'notifications' })}
     />

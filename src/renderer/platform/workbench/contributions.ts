@@ -14,6 +14,8 @@ import type { PanelTabType } from './panel/panel-types.ts';
 
 /** The places of the main window that features fill, and the props that each passes to its components. */
 export interface SlotProps {
+  /** Beside the product's name. What comes and goes there moves nothing else. */
+  'sidebar-header': object;
   /** Buttons at the top of the sidebar. A link to a main view is a `SidebarEntry` instead. */
   'sidebar-actions': object;
   /** The body of the sidebar, which takes the remaining height. */
