@@ -18,7 +18,7 @@ import type {
 import { waitForCloudMemoryIdentity } from '../deadline.ts';
 import { CloudMemoryLocalMigration } from '../migration/local-migration.ts';
 import { retireRolloutWorkspace } from '../migration/rollout-workspace.ts';
-import { createMigrationWriter, type SelectEntries } from '../migration/write-entries.ts';
+import { CloudMigrationWriter, type SelectEntries } from '../migration/write-entries.ts';
 import { type CloudAccount, getCloudMemoryRoot, statIfExists } from '../replica/account-root.ts';
 import { CloudMemorySnapshotStore } from '../replica/snapshot-store.ts';
 import type { RolloutPolicy } from '../rollout.ts';
@@ -278,7 +278,7 @@ export class ActiveCloudMemory {
       sourceDirectory: awarenessDir,
       isOwnershipConfirmed: this.#deps.isOwnershipConfirmed,
       assertCurrent,
-      writer: createMigrationWriter(service, this.#deps.selectEntries),
+      writer: new CloudMigrationWriter(service, this.#deps.selectEntries),
       closeSource: () => closeMemoryDirectory(agentName, awarenessDir),
     });
     await migration.loadState();

@@ -41,38 +41,103 @@ const entriesPerSave = 25;
 const entriesPerPlan = 256;
 
 /** Writes local entries to the cloud, each exactly once. */
-export function createMigrationWriter(
-  service: CloudMemoryService,
-  selectEntries: SelectEntries,
-): MigrationWriter {
-  const { client, lifetime } = service;
-  const listAll = (): Promise<CloudRecord[]> => client.list({}, true, lifetime);
+export class CloudMigrationWriter implements MigrationWriter {
+  readonly #service: CloudMemoryService;
+  readonly #selectEntries: SelectEntries;
 
-  const writeEach = async (
+  constructor(service: CloudMemoryService, selectEntries: SelectEntries) {
+    this.#service = service;
+    this.#selectEntries = selectEntries;
+  }
+
+  finish(): Promise<unknown> {
+    return this.#service.refresh(true);
+  }
+
+  async removeWritten(migration: CloudMemoryLocalMigration, source: MigrationInput): Promise<void> {
+    await this.#service.recoverReflection(() => {});
+    const shared = new Set(migration.journal.shared);
+    await this.#removeEntries(
+      migration,
+      toLocalEntries(source).filter(({ metadata }) => !shared.has(metadata.source_key)),
+      await this.#listAll(),
+    );
+    await this.#service.forgetOperations();
+    await this.#service.refresh(true);
+  }
+
+  async writeMissing(
+    migration: CloudMemoryLocalMigration,
+    source: MigrationInput,
+    current: MigrationInput,
+  ): Promise<void> {
+    await this.#service.recoverReflection(() => {});
+    const remote = await this.#listAll();
+    // An earlier run may have removed the others from the cloud already.
+    const missing = findShared(toLocalEntries(source), toLocalEntries(current)).filter((entry) => {
+      const record = migration.find(entry, remote);
+      if (record) migration.journal.records[entry.metadata.source_key] = record.id;
+      return !record;
+    });
+    migration.journal.shared ??= Object.keys(migration.journal.records);
+    await migration.save();
+    const isCore = ({ scope }: { scope: string }): boolean =>
+      scope === 'memory' || scope === 'user';
+    const written = new Set(Object.values(migration.journal.records));
+    const core = remote.filter((record) => isCore(record) && !written.has(record.id));
+    const isMerge = core.length > 0 || migration.journal.corePending !== undefined;
+    const missingCore = missing.filter(isCore);
+    if (isMerge && missingCore.length > 0) await this.#merge(migration, missingCore, core);
+    const others = missing.filter((entry) => !isCore(entry));
+    await this.#writeEach(migration, isMerge ? others : missing);
+  }
+
+  async writeLater(
+    migration: CloudMemoryLocalMigration,
+    source: MigrationInput,
+    latest: MigrationInput,
+  ): Promise<void> {
+    const [before, after] = [toLocalEntries(source), toLocalEntries(latest)];
+    const kept = new Set(findShared(before, after));
+    const removed = before.filter((entry) => !kept.has(entry));
+    const same = new Set(findShared(after, before));
+    const added = after.filter((entry) => !same.has(entry));
+    if (added.length === 0 && removed.length === 0) return;
+    const remote = await this.#listAll();
+    await this.#removeEntries(migration, removed, remote);
+    const isKnown = ({ scope, memory }: LocalEntry): boolean =>
+      remote.some((record) => record.scope === scope && record.memory === memory);
+    await this.#writeEach(
+      migration,
+      added.filter((entry) => !isKnown(entry)),
+    );
+  }
+
+  async #writeEach(
     migration: CloudMemoryLocalMigration,
     entries: readonly LocalEntry[],
-  ): Promise<void> => {
+  ): Promise<void> {
     for (const [index, entry] of entries.entries()) {
       migration.assertWanted();
       const key = `migrate_${keyOf(migration, [entry.metadata.source_key, entry.memory])}`;
-      const answer = await service.writeEditorStep(createEditorStep(undefined, entry, key));
+      const answer = await this.#service.writeEditorStep(createEditorStep(undefined, entry, key));
       const { id } = cloudRecordSchema.parse(answer);
       migration.journal.records[entry.metadata.source_key] = id;
       // An entry that is not in the journal yet is recognised by its key.
       if (index % entriesPerSave === entriesPerSave - 1) await migration.save();
     }
     await migration.save();
-  };
+  }
 
   /** Merges the entries into a core that was not empty. What the user has in both places is kept once. */
-  const merge = async (
+  async #merge(
     migration: CloudMemoryLocalMigration,
     entries: readonly LocalEntry[],
     core: readonly CloudRecord[],
-  ): Promise<void> => {
+  ): Promise<void> {
     const digest = migrationDigest(migration.journal.inputHash ?? '');
     if (migration.journal.corePending?.digest !== digest) {
-      const input = await selectEntries(entries, core);
+      const input = await this.#selectEntries(entries, core);
       migration.journal.corePending = { digest, input };
       await migration.save();
     }
@@ -80,8 +145,8 @@ export function createMigrationWriter(
     const chosen = entries.filter(({ metadata }) => selected.has(metadata.source_key));
     for (let start = 0; start < chosen.length; start += entriesPerPlan) {
       const step = chosen.slice(start, start + entriesPerPlan);
-      assertNotImported(service, step);
-      const { coreETag, datasetId } = await service.reflectionSnapshot();
+      assertNotImported(this.#service, step);
+      const { coreETag, datasetId } = await this.#service.reflectionSnapshot();
       const sources = step.map(({ metadata }) => metadata.source_key);
       const plan = {
         changes: step.map((entry) => ({ ...entry, action: 'add' as const })),
@@ -90,16 +155,16 @@ export function createMigrationWriter(
         coreETag,
       };
       const key = keyOf(migration, [sources, coreETag]);
-      await service.rearmRejectedMigration(plan, key);
-      await service.commitReflection(plan, key);
+      await this.#service.rearmRejectedMigration(plan, key);
+      await this.#service.commitReflection(plan, key);
     }
-  };
+  }
 
-  const removeEntries = async (
+  async #removeEntries(
     migration: CloudMemoryLocalMigration,
     entries: readonly LocalEntry[],
     remote: readonly CloudRecord[],
-  ): Promise<void> => {
+  ): Promise<void> {
     const { journal } = migration;
     const outdated = entries.flatMap(({ memory, metadata: { source_key: key } }) => {
       // Merged entries are not in the journal.
@@ -112,66 +177,14 @@ export function createMigrationWriter(
     journal.keySeed = randomUUID();
     await migration.save();
     for (const record of outdated) {
-      await service.writeEditorStep(createEditorStep(record, undefined));
+      await this.#service.writeEditorStep(createEditorStep(record, undefined));
     }
-  };
+  }
 
-  return {
-    finish: () => service.refresh(true),
-
-    async removeWritten(migration, source) {
-      await service.recoverReflection(() => {});
-      const shared = new Set(migration.journal.shared);
-      await removeEntries(
-        migration,
-        toLocalEntries(source).filter(({ metadata }) => !shared.has(metadata.source_key)),
-        await listAll(),
-      );
-      await service.forgetOperations();
-      await service.refresh(true);
-    },
-
-    async writeMissing(migration, source, current) {
-      await service.recoverReflection(() => {});
-      const remote = await listAll();
-      // An earlier run may have removed the others from the cloud already.
-      const missing = findShared(toLocalEntries(source), toLocalEntries(current)).filter(
-        (entry) => {
-          const record = migration.find(entry, remote);
-          if (record) migration.journal.records[entry.metadata.source_key] = record.id;
-          return !record;
-        },
-      );
-      migration.journal.shared ??= Object.keys(migration.journal.records);
-      await migration.save();
-      const isCore = ({ scope }: { scope: string }): boolean =>
-        scope === 'memory' || scope === 'user';
-      const written = new Set(Object.values(migration.journal.records));
-      const core = remote.filter((record) => isCore(record) && !written.has(record.id));
-      const isMerge = core.length > 0 || migration.journal.corePending !== undefined;
-      const missingCore = missing.filter(isCore);
-      if (isMerge && missingCore.length > 0) await merge(migration, missingCore, core);
-      const others = missing.filter((entry) => !isCore(entry));
-      await writeEach(migration, isMerge ? others : missing);
-    },
-
-    async writeLater(migration, source, latest) {
-      const [before, after] = [toLocalEntries(source), toLocalEntries(latest)];
-      const kept = new Set(findShared(before, after));
-      const removed = before.filter((entry) => !kept.has(entry));
-      const same = new Set(findShared(after, before));
-      const added = after.filter((entry) => !same.has(entry));
-      if (added.length === 0 && removed.length === 0) return;
-      const remote = await listAll();
-      await removeEntries(migration, removed, remote);
-      const isKnown = ({ scope, memory }: LocalEntry): boolean =>
-        remote.some((record) => record.scope === scope && record.memory === memory);
-      await writeEach(
-        migration,
-        added.filter((entry) => !isKnown(entry)),
-      );
-    },
-  };
+  #listAll(): Promise<CloudRecord[]> {
+    const { client, lifetime } = this.#service;
+    return client.list({}, true, lifetime);
+  }
 }
 
 /** Returns a key that is the same each time while a write may have to be repeated. */
