@@ -50,113 +50,100 @@ const respondSchema = taskSchema.extend({
     .describe('For "answer": from each question to a text or to {"selectedOptions": [labels]}'),
 });
 
+const common = { icon: 'task', audience: everybody, isForMainAgent: true } as const;
+
 export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
-  const handleStartTask: Handler = (input, caller) => {
-    const { prompt, workDirectories = [] } = parse(startSchema, input);
-    return manager.startTask(caller, prompt, workDirectories);
-  };
-  const handleListTasks: Handler = (input, caller) =>
-    manager.listTasks(caller, parse(listSchema, input).sourceChatId || caller.chatId);
-  const handleGetTaskDetail: Handler = (input, caller) => {
-    const { chatId, ...options } = parse(detailSchema, input);
-    return manager.getTaskDetail(caller, chatId, options);
-  };
-  const handleCancelTask: Handler = (input, caller) =>
-    manager.cancelIdentityMcpTask(caller, parse(taskSchema, input).chatId);
-  const handleSendMessage: Handler = (input, caller) => {
-    const { chatId, message } = parse(sendSchema, input);
-    return manager.sendMessage(caller, chatId, message);
-  };
-  const handleRespondTask: Handler = (input, caller) => {
-    const { chatId, ...reply } = parse(respondSchema, input);
-    return manager.respondTask(caller, chatId, reply);
-  };
   return [
     {
+      ...common,
       name: 'nuvikwork_task_start',
       title: 'startTask',
-      icon: 'task',
       subject: ({ prompt }) => prompt,
       link: 'task',
-      audience: everybody,
-      isForMainAgent: true,
       needsApproval: true,
       description:
         "Starts a separate task, which runs beside this one and appears in the user's sidebar. Use it when the " +
         'user asks for one, or for long work of its own.',
-      inputSchema: toInputSchema(startSchema),
-      run: taskHandler(handleStartTask),
+      ...implement(startSchema, ({ prompt, workDirectories = [] }, caller) =>
+        manager.startTask(caller, prompt, workDirectories),
+      ),
     },
     {
+      ...common,
       name: 'nuvikwork_task_list',
       title: 'checkTask',
-      icon: 'task',
       subject: noSubject,
-      audience: everybody,
-      isForMainAgent: true,
       needsApproval: false,
       description: 'Lists the tasks that a task has started, with their status.',
-      inputSchema: toInputSchema(listSchema),
-      run: taskHandler(handleListTasks),
+      ...implement(listSchema, ({ sourceChatId }, caller) =>
+        manager.listTasks(caller, sourceChatId || caller.chatId),
+      ),
     },
     {
+      ...common,
       name: 'nuvikwork_task_get',
       title: 'checkTask',
-      icon: 'task',
       subject: noSubject,
-      audience: everybody,
-      isForMainAgent: true,
       needsApproval: false,
       description:
         "Returns a task's status, its answer, what it waits for and its latest messages.",
-      inputSchema: toInputSchema(detailSchema),
-      run: taskHandler(handleGetTaskDetail),
+      ...implement(detailSchema, ({ chatId, ...options }, caller) =>
+        manager.getTaskDetail(caller, chatId, options),
+      ),
     },
     {
+      ...common,
       name: 'nuvikwork_task_cancel',
       title: 'stopTask',
-      icon: 'task',
       subject: nameTask,
-      audience: everybody,
-      isForMainAgent: true,
       needsApproval: true,
       description: 'Stops a running task.',
-      inputSchema: toInputSchema(taskSchema),
-      run: taskHandler(handleCancelTask),
+      ...implement(taskSchema, ({ chatId }, caller) =>
+        manager.cancelIdentityMcpTask(caller, chatId),
+      ),
     },
     {
+      ...common,
       name: taskMessageToolName,
       title: 'messageTask',
-      icon: 'task',
       subject: ({ message }) => message,
       link: 'task',
-      audience: everybody,
-      isForMainAgent: true,
       needsApproval: true,
       description: 'Sends a message to another task. It is queued if that task is busy.',
-      inputSchema: toInputSchema(sendSchema),
-      run: taskHandler(handleSendMessage),
+      ...implement(sendSchema, ({ chatId, message }, caller) =>
+        manager.sendMessage(caller, chatId, message),
+      ),
     },
     {
+      ...common,
       name: 'nuvikwork_task_respond',
       title: 'answerTask',
-      icon: 'task',
       subject: nameTask,
-      audience: everybody,
-      isForMainAgent: true,
       needsApproval: true,
       description:
         'Responds to a waiting task that you have started: "answer" a question; "approve" a call once, "bypass" ' +
         'it for the whole task, or "deny" it; "continue" or "abort" after many steps. What you would have to ' +
         'ask for yourself, only the user can allow.',
-      inputSchema: toInputSchema(respondSchema),
-      run: taskHandler(handleRespondTask),
+      ...implement(respondSchema, ({ chatId, ...reply }, caller) =>
+        manager.respondTask(caller, chatId, reply),
+      ),
     },
   ];
 }
 
 function nameTask({ chatId }: Input): string | null | undefined {
   return getChatRow(String(chatId))?.name;
+}
+
+/** Returns how a tool is called with the arguments of the schema. */
+function implement<Arguments>(
+  schema: z.ZodType<Arguments>,
+  run: (given: Arguments, caller: TaskCaller) => TaskOutcome | Promise<TaskOutcome>,
+): Pick<BuiltinTool, 'inputSchema' | 'run'> {
+  return {
+    inputSchema: toInputSchema(schema),
+    run: taskHandler((input, caller) => run(parse(schema, input), caller)),
+  };
 }
 
 /** Identifies the caller, runs the handler and returns its outcome as JSON. Identity failures are thrown. */
