@@ -43,35 +43,45 @@ const stateSchema = z.object({
 const privateArguments =
   'data:text/javascript,import{readFileSync}from"node:fs";process.argv.push(...JSON.parse(readFileSync(0,"utf8")))';
 
-/** Drives the tool of the low-code platform, which is a script for Node. */
-export function createFeltoService(deps: Deps): ToolService {
-  const runFelto = async (
+/** Runs the tool of the low-code platform, which is a script for Node. */
+class FeltoProgram {
+  readonly #deps: Deps;
+
+  constructor(deps: Deps) {
+    this.#deps = deps;
+  }
+
+  async #run(
     run: RunTool,
     args: readonly string[],
     options?: Parameters<RunTool>[1],
-  ): Promise<CliRun> => run([await deps.findLauncher(), ...args], options);
+  ): Promise<CliRun> {
+    return run([await this.#deps.findLauncher(), ...args], options);
+  }
 
   /** Runs what the agent has typed. If the user has to authorise it, the page opens by itself. */
-  const runForAgent = async (run: RunTool, args: readonly string[]): Promise<CliRun> => {
-    const findPage = createFeltoAuthorizationUrlReader(deps.getLoginOrigins());
+  async runForAgent(run: RunTool, args: readonly string[]): Promise<CliRun> {
+    const findPage = createFeltoAuthorizationUrlReader(this.#deps.getLoginOrigins());
     const { signal, abort } = linkedAbort();
     let isOpened = false;
-    const result = await runFelto(run, args, {
+    const result = await this.#run(run, args, {
       signal,
-      onOutput(chunk, stream) {
+      onOutput: (chunk, stream) => {
         const url = isOpened ? undefined : findPage(chunk, stream);
         if (!url) return;
         isOpened = true;
-        deps.openPage(url).catch((cause: unknown) => abort(new Error(pageFailure, { cause })));
+        this.#deps
+          .openPage(url)
+          .catch((cause: unknown) => abort(new Error(pageFailure, { cause })));
       },
     });
     signal.throwIfAborted();
     return result;
-  };
+  }
 
-  const readState = async (run: RunTool): Promise<LoginState> => {
-    const check = ['login', '--check', '--endpoint', deps.getOrigin()];
-    const { exitCode, ...result } = await runFelto(run, check, { timeoutMs: stepTimeoutMs });
+  async readState(run: RunTool): Promise<LoginState> {
+    const check = ['login', '--check', '--endpoint', this.#deps.getOrigin()];
+    const { exitCode, ...result } = await this.#run(run, check, { timeoutMs: stepTimeoutMs });
     const output = result.stdout.toString();
     if (/identity[ _-]?mismatch/i.test(output + result.stderr.toString())) {
       throw new Error(t('cliTools.felto.otherAccount'));
@@ -79,15 +89,15 @@ export function createFeltoService(deps: Deps): ToolService {
     const state = readFeltoLoginState(output);
     if (!state || exitCode > 1) throw new Error(t('cliTools.noAnswer'));
     return state;
-  };
+  }
 
   /** Returns false if the user has to sign in on a page. */
-  const signInWithTicket = async (run: RunTool, signal: AbortSignal): Promise<boolean> => {
-    const origin = deps.getOrigin();
+  async #signInWithTicket(run: RunTool, signal: AbortSignal): Promise<boolean> {
+    const origin = this.#deps.getOrigin();
     try {
-      const { exchangeTicket, context } = await deps.requestTicket(origin, signal);
+      const { exchangeTicket, context } = await this.#deps.requestTicket(origin, signal);
       const args = ['login', '--endpoint', origin, '--exchange-ticket', exchangeTicket];
-      await run(['--import', privateArguments, await deps.findLauncher()], {
+      await run(['--import', privateArguments, await this.#deps.findLauncher()], {
         input: JSON.stringify([...args, '--ticket-context', JSON.stringify(context)]),
         timeoutMs: stepTimeoutMs,
       });
@@ -97,13 +107,13 @@ export function createFeltoService(deps: Deps): ToolService {
       createCategoryLogger('CliConnectors').info('No sign-in ticket for the low-code tool', reason);
       return false;
     }
-    return (await readState(run)).ok;
-  };
+    return (await this.readState(run)).ok;
+  }
 
-  const signInOnPage = async (run: RunTool, present: (step: SignInStep) => void): Promise<void> => {
-    const findPage = createFeltoAuthorizationUrlReader(deps.getLoginOrigins());
+  async #signInOnPage(run: RunTool, present: (step: SignInStep) => void): Promise<void> {
+    const findPage = createFeltoAuthorizationUrlReader(this.#deps.getLoginOrigins());
     let isPresented = false;
-    const { error } = await runFelto(run, ['login', '--endpoint', deps.getOrigin()], {
+    const { error } = await this.#run(run, ['login', '--endpoint', this.#deps.getOrigin()], {
       timeoutMs: signInTimeoutMs,
       onOutput(chunk, stream) {
         const url = isPresented ? undefined : findPage(chunk, stream);
@@ -113,13 +123,17 @@ export function createFeltoService(deps: Deps): ToolService {
       },
     });
     if (error === 'CLI_TIMEOUT') throw new Error(t('cliTools.signInExpired'));
-    if (!(await readState(run)).ok) throw new Error(t('cliTools.felto.notAuthorized'));
-  };
+    if (!(await this.readState(run)).ok) throw new Error(t('cliTools.felto.notAuthorized'));
+  }
 
-  const signIn: ToolService['signIn'] = async (run, present, signal) => {
-    if (!(await signInWithTicket(run, signal))) await signInOnPage(run, present);
+  readonly signIn: ToolService['signIn'] = async (run, present, signal) => {
+    if (!(await this.#signInWithTicket(run, signal))) await this.#signInOnPage(run, present);
   };
+}
 
+/** Drives the tool with the account of an identity. */
+export function createFeltoService(deps: Deps): ToolService {
+  const program = new FeltoProgram(deps);
   return {
     variablePrefix: 'RUZIDEDID_',
     getVariables: (directory) => ({
@@ -128,21 +142,21 @@ export function createFeltoService(deps: Deps): ToolService {
       // The tool must print the address of the sign-in page.
       FELTO_QUIET: '',
     }),
-    readAccount: async (run) => ((await readState(run)).ok ? {} : undefined),
-    signIn,
+    readAccount: async (run) => ((await program.readState(run)).ok ? {} : undefined),
+    signIn: program.signIn,
     signOut: (directory) => rm(directory, { recursive: true, force: true, maxRetries: 3 }),
 
     async execute(run, { args }, startSignIn) {
       if (hasFeltoAuthenticationOverride(args)) throw new Error(t('cliTools.felto.override'));
-      if (!isFeltoSignIn(args)) return runForAgent(run, args);
-      let state = await readState(run);
+      if (!isFeltoSignIn(args)) return program.runForAgent(run, args);
+      let state = await program.readState(run);
       if (!state.ok) {
-        const step = await startSignIn(signIn);
+        const step = await startSignIn(program.signIn);
         if (step?.url) {
           await deps.openPage(step.url);
           throw new Error(t('cliTools.felto.pageOpened'));
         }
-        state = await readState(run);
+        state = await program.readState(run);
       }
       if (!state.ok) throw new Error(t('cliTools.signInInSettings'));
       const stdout = Buffer.from(`${JSON.stringify(state)}\n`);

@@ -34,52 +34,7 @@ const maxShownOutput = 30_000;
 const wordsSchema = z.array(z.string());
 
 /** Runs command-line tools for agents whose shell is in the virtual machine, where it cannot reach them. */
-export function createExecTool({
-  spools,
-  readMounts = readVmMounts,
-  createEnvironment,
-}: Deps): BuiltinTool {
-  const run = async (
-    transport: CliTransport,
-    { command, args: given }: Invocation,
-    call: HostToolCall,
-  ) => {
-    const { chatId, subChatId, sessionId, executionScope, cwd } = call;
-    const { additionalDirectories, readOnlyDirectories } = readMounts(chatId, subChatId);
-    const { argv: args } = translateCommonCliVmInvocation(
-      getVmMountPath(cwd),
-      given,
-      [cwd, ...additionalDirectories],
-      readOnlyDirectories,
-    );
-    const owner = {
-      executionScope: executionScope?.id,
-      context: { chatId, subChatId, sessionId },
-    };
-    void spools.cleanupExpiredCliSpools();
-    let isKept = false;
-    let id = '';
-    try {
-      return await spools.run(owner, async ({ runId, directory, signal: removed }) => {
-        id = runId;
-        const signal = AbortSignal.any([call.signal, removed]);
-        const words = { command, args };
-        const result = await runCliCommand(
-          transport,
-          words,
-          { ...call, signal },
-          { createEnvironment },
-        );
-        if (result.stdout.length <= maxShownOutput) return formatCliExecutionOutput(result);
-        const file = path.join(directory, 'output.txt');
-        await writeFile(file, result.stdout, { mode: 0o600 });
-        isKept = true;
-        return formatCliExecutionOutput(result, file);
-      });
-    } finally {
-      if (!isKept) await spools.removeCliSpool(id, owner);
-    }
-  };
+export function createExecTool(deps: Deps): BuiltinTool {
   return {
     name: CLI_CONNECTOR_EXEC_TOOL_NAME,
     title: 'commandTool',
@@ -125,13 +80,57 @@ export function createExecTool({
           const names = commands.map(({ command }) => command).join(', ');
           return errorResult(`There is no tool ${invocation.command}. Available: ${names}`);
         }
-        return await run(found.transport, invocation, call);
+        return await runInSpool(found.transport, invocation, call, deps);
       } catch (error) {
         call.signal.throwIfAborted();
         return errorResult(errorMessage(error));
       }
     },
   };
+}
+
+/** Runs a command, whose longer output the agent reads from a file. */
+async function runInSpool(
+  transport: CliTransport,
+  { command, args: given }: Invocation,
+  call: HostToolCall,
+  { spools, readMounts = readVmMounts, createEnvironment }: Deps,
+) {
+  const { chatId, subChatId, sessionId, executionScope, cwd } = call;
+  const { additionalDirectories, readOnlyDirectories } = readMounts(chatId, subChatId);
+  const { argv: args } = translateCommonCliVmInvocation(
+    getVmMountPath(cwd),
+    given,
+    [cwd, ...additionalDirectories],
+    readOnlyDirectories,
+  );
+  const owner = {
+    executionScope: executionScope?.id,
+    context: { chatId, subChatId, sessionId },
+  };
+  void spools.cleanupExpiredCliSpools();
+  let isKept = false;
+  let id = '';
+  try {
+    return await spools.run(owner, async ({ runId, directory, signal: removed }) => {
+      id = runId;
+      const signal = AbortSignal.any([call.signal, removed]);
+      const words = { command, args };
+      const result = await runCliCommand(
+        transport,
+        words,
+        { ...call, signal },
+        { createEnvironment },
+      );
+      if (result.stdout.length <= maxShownOutput) return formatCliExecutionOutput(result);
+      const file = path.join(directory, 'output.txt');
+      await writeFile(file, result.stdout, { mode: 0o600 });
+      isKept = true;
+      return formatCliExecutionOutput(result, file);
+    });
+  } finally {
+    if (!isKept) await spools.removeCliSpool(id, owner);
+  }
 }
 
 /** Reads a call that is given either as `argv` or as `command` and `args`. Throws if it is neither. */

@@ -70,20 +70,9 @@ export async function runCli(
     return toRun(128 + constants.signals.SIGTERM);
   }
 
-  const start = () =>
-    spawn(file, args, {
-      argv0: options.argv0,
-      cwd: options.cwd,
-      env: { ...options.env, ...orphanWatchdog.prepare() },
-      windowsHide: true,
-      // A process group of its own lets the control end the tool's children too.
-      detached: !isWindows,
-      // A script whose input is one of Node's pipes would run the user's ".bashrc" first.
-      stdio: [options.input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
-    });
-  let child: ReturnType<typeof start>;
+  let child: ReturnType<typeof startTool>;
   try {
-    child = start();
+    child = startTool(file, args, options);
   } catch (reason) {
     return failToStart(reason);
   }
@@ -131,4 +120,17 @@ export async function runCli(
     await control.closed();
     if (pid !== undefined) orphanWatchdog.drop(pid);
   }
+}
+
+function startTool(file: string, args: readonly string[], options: CliRunOptions) {
+  return spawn(file, args, {
+    argv0: options.argv0,
+    cwd: options.cwd,
+    env: { ...options.env, ...orphanWatchdog.prepare() },
+    windowsHide: true,
+    // A process group of its own lets the control end the tool's children too.
+    detached: process.platform !== 'win32',
+    // A script whose input is one of Node's pipes would run the user's ".bashrc" first.
+    stdio: [options.input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
+  });
 }
