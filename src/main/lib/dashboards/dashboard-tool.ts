@@ -192,7 +192,6 @@ async function execute(
     assertActive: guardCurrentIdentity(),
     workspaces: [call.cwd],
   };
-  const isCurrent = (): boolean => !call.signal.aborted;
   if (operation === 'list') {
     const { dashboards, total } = await service.read();
     return { total, dashboards: dashboards.map((each) => ({ ...each, coverUrl: undefined })) };
@@ -244,26 +243,8 @@ async function execute(
     case 'update': {
       const basis = input.expectedVersion ?? seen.find(call, id);
       if (basis === undefined) return refuse('Call "read" first: an update replaces what is there');
-      const prepared = await service.prepareContentChange(id, isCurrent);
-      const item = await repository.get(id);
       const target = { operation: 'update', id, expectedVersion: basis } as const;
-      const previous = await repository.content(item);
-      if (!previous && !input.dir) return refuse(ownPageHint);
-      const given = await publish(target, input, name ?? item.name, call, guard, {
-        directory: repository.directory(id),
-        content: previous,
-      });
-      if (!given.ok) return given;
-      seen.note(call, id, given.version);
-      if (input.usesThisFolder) await rememberFolder(agent, id, call);
-      try {
-        return await show(agent, id, call, given, prepared);
-      } catch (error) {
-        if (!hasErrorCode(error, 'conflict')) throw error;
-        // The new content is there, but another conversation has taken over the dashboard meanwhile.
-        announceDashboard({ id });
-        return { ...given, shown: 'in another conversation' };
-      }
+      return updateContent(target, input, call, agent, guard, seen);
     }
     case 'fetch': {
       const out = input.out ? path.resolve(call.cwd, input.out) : '';
@@ -271,6 +252,38 @@ async function execute(
       if (fetched.ok) seen.note(call, id, fetched.version);
       return fetched;
     }
+  }
+}
+
+/** Replaces the content of a dashboard, or some of it, and shows it. */
+async function updateContent(
+  target: Extract<Target, { operation: 'update' }>,
+  input: Input,
+  call: HostToolCall,
+  agent: ReturnType<Deps['connect']>,
+  guard: DashboardStorageGuard,
+  seen: SeenVersions,
+): Promise<unknown> {
+  const { id } = target;
+  const { repository, service } = agent;
+  const prepared = await service.prepareContentChange(id, () => !call.signal.aborted);
+  const item = await repository.get(id);
+  const previous = await repository.content(item);
+  if (!previous && !input.dir) return refuse(ownPageHint);
+  const given = await publish(target, input, input.name ?? item.name, call, guard, {
+    directory: repository.directory(id),
+    content: previous,
+  });
+  if (!given.ok) return given;
+  seen.note(call, id, given.version);
+  if (input.usesThisFolder) await rememberFolder(agent, id, call);
+  try {
+    return await show(agent, id, call, given, prepared);
+  } catch (error) {
+    if (!hasErrorCode(error, 'conflict')) throw error;
+    // The new content is there, but another conversation has taken over the dashboard meanwhile.
+    announceDashboard({ id });
+    return { ...given, shown: 'in another conversation' };
   }
 }
 
