@@ -73,9 +73,10 @@ export async function generateBrandMemory(
 
 async function followKits(
   { source, snapshots, documents, now = () => new Date() }: GenerationDeps,
-  { kind, isFull, spec, signal, isCurrent }: Generation,
+  generation: Generation,
   ask: Ask,
 ): Promise<void> {
+  const { kind, isFull, spec, signal, isCurrent } = generation;
   const [stored, scan, document] = await Promise.all([
     snapshots.read(),
     source.scanEntries(),
@@ -135,33 +136,47 @@ async function followKits(
   }
 
   if (isBehind || (kind === 'manual' && records.size > 0)) {
-    let { body } = document;
-    // Without any kit left, the present text still has to lose what came from them.
-    const chunks = records.size > 0 ? packRecords(listRecords(), windowChars) : [[]];
-    for (const chunk of chunks) {
-      const parts = [
-        `The present text:\n${body || '(none)'}`,
-        `Notes on the kits:\n${renderRecords(chunk) || '(none)'}`,
-        ...(removed.length > 0 ? [`Kits that are gone: ${removed.join(', ')}`] : []),
-      ];
-      const prompt = parts.join('\n\n');
-      const present = body;
-      const parse = (answer: string): string => {
-        const text = parseBody(answer);
-        // An excuse must not take the place of what the owner has written.
-        const isMadeOfThese = present === '' || shareOfWords(text, prompt) >= 0.5;
-        if (!isMadeOfThese) throw new Error('The model has written something else');
-        return text;
-      };
-      const options = { agent: spec.agents.portrait, check: parse };
-      const facts = { candidateRevision: document.revision };
-      body = parse(await ask(prompt, options, facts));
-    }
-    const check = (): void => assertCurrent({ signal, isCurrent });
-    check();
-    if (body !== document.body) await documents.saveGenerated(body, document.revision, check);
+    await rewriteBody(documents, document, { records: listRecords(), removed, ask, generation });
   }
   if (isBehind || !known) await store(null);
+}
+
+/** Has the model write the text anew from its notes on all kits. Throws if the user has changed the text meanwhile. */
+async function rewriteBody(
+  documents: BrandMemoryDocumentStore,
+  document: Awaited<ReturnType<BrandMemoryDocumentStore['read']>>,
+  {
+    records,
+    removed,
+    ask,
+    generation,
+  }: { records: IndexRecord[]; removed: readonly string[]; ask: Ask; generation: Generation },
+): Promise<void> {
+  let { body } = document;
+  // Without any kit left, the present text still has to lose what came from them.
+  const chunks = records.length > 0 ? packRecords(records, windowChars) : [[]];
+  for (const chunk of chunks) {
+    const parts = [
+      `The present text:\n${body || '(none)'}`,
+      `Notes on the kits:\n${renderRecords(chunk) || '(none)'}`,
+      ...(removed.length > 0 ? [`Kits that are gone: ${removed.join(', ')}`] : []),
+    ];
+    const prompt = parts.join('\n\n');
+    const present = body;
+    const parse = (answer: string): string => {
+      const text = parseBody(answer);
+      // An excuse must not take the place of what the owner has written.
+      const isMadeOfThese = present === '' || shareOfWords(text, prompt) >= 0.5;
+      if (!isMadeOfThese) throw new Error('The model has written something else');
+      return text;
+    };
+    const options = { agent: generation.spec.agents.portrait, check: parse };
+    const facts = { candidateRevision: document.revision };
+    body = parse(await ask(prompt, options, facts));
+  }
+  const check = (): void => assertCurrent(generation);
+  check();
+  if (body !== document.body) await documents.saveGenerated(body, document.revision, check);
 }
 
 /** Gives agents a shorter form of a long text. The text itself is the user's, and stays. */
