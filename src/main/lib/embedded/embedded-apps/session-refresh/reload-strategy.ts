@@ -33,12 +33,6 @@ export function startReloadStrategy(host: RefreshHost, params: ReloadParams): Ru
   const lastAttempts = new Map<string, number>();
   let hasStopped = false;
 
-  const listTargets = () =>
-    [
-      ...params.routes.map((route) => host.resolveTarget(route)),
-      ...params.paths.map((path) => host.resolveTargetByPath(path)),
-    ].filter((target) => target !== null);
-
   const schedule = async (target: OnlineTarget): Promise<void> => {
     const { url } = target;
     const cookies = await host.readCookieSnapshot(url, params.cookieNames);
@@ -94,7 +88,7 @@ export function startReloadStrategy(host: RefreshHost, params: ReloadParams): Ru
   };
 
   const scheduleAll = (): void => {
-    for (const target of listTargets()) void schedule(target);
+    for (const target of listTargets(host, params)) void schedule(target);
   };
   const stopFollowing = host.onIdentityChanged(scheduleAll);
   scheduleAll();
@@ -108,4 +102,11 @@ export function startReloadStrategy(host: RefreshHost, params: ReloadParams): Ru
       for (const timer of pending.values()) host.clearTimeout(timer);
     },
   };
+}
+
+function listTargets(host: RefreshHost, params: ReloadParams): OnlineTarget[] {
+  return [
+    ...params.routes.map((route) => host.resolveTarget(route)),
+    ...params.paths.map((path) => host.resolveTargetByPath(path)),
+  ].filter((target) => target !== null);
 }

@@ -120,20 +120,8 @@ export class CanvasGuests {
       return undefined;
     });
     this.#leases.set(id, lease);
-    const stopWaiting = identity.onRevoke(release);
-    lease.releases.push(
-      stopWaiting,
-      window.onClosed(release),
-      page.onUnloaded(release),
-      guest.onClosed(release),
-      guest.onLoaded(markReady),
-      guest.onLoadFailed(() => send(lease, { type: 'failed' })),
-      guest.onNewWindow(({ url: link, hasUserGesture }) => {
-        if (!hasUserGesture || !isHttpUrl(link)) return;
-        openExternal(link).catch((error: unknown) => this.#warn('Failed to open a link', error));
-      }),
-      group.onVisibilityChanged((isVisible) => send(lease, { type: 'visibility', isVisible })),
-    );
+    lease.releases.push(identity.onRevoke(release));
+    this.#followGuest(lease, { guest, window, page, markReady });
     lease.timer = setTimeout(release, placementTimeoutMs).unref();
     if (!lease.current()) {
       release();
@@ -142,6 +130,40 @@ export class CanvasGuests {
     // The view shows why a page could not be loaded.
     guest.load(url).catch(() => undefined);
     return { id, slot };
+  }
+
+  /** Releases the guest with its window or page, and tells the page what becomes of it. */
+  #followGuest(
+    lease: OpenLease,
+    {
+      guest,
+      window,
+      page,
+      markReady,
+    }: {
+      guest: Awaited<ReturnType<Guests['create']>>;
+      window: ShellWindow;
+      page: Page;
+      markReady: () => void;
+    },
+  ): void {
+    const release = (): void => void this.release(lease.id);
+    lease.releases.push(
+      window.onClosed(release),
+      page.onUnloaded(release),
+      guest.onClosed(release),
+      guest.onLoaded(markReady),
+      guest.onLoadFailed(() => send(lease, { type: 'failed' })),
+      guest.onNewWindow(({ url: link, hasUserGesture }) => {
+        if (!hasUserGesture || !isHttpUrl(link)) return;
+        this.#deps
+          .openExternal(link)
+          .catch((error: unknown) => this.#warn('Failed to open a link', error));
+      }),
+      lease.group.onVisibilityChanged((isVisible) =>
+        send(lease, { type: 'visibility', isVisible }),
+      ),
+    );
   }
 
   configureGuest(request: Request, presentation: CanvasPresentation): void {
