@@ -122,13 +122,7 @@ function createPluginMarket() {
       captureReport: captureKitReport,
       moveToTrash: moveToUserTrash,
       listInstalled: () => plugins.scanInstalledPlugins(),
-      confirmPrograms: (name, programs) =>
-        askInDialog({
-          title: t('plugins.hooks.title', { name }),
-          text: t('plugins.hooks.text'),
-          request: { subject: listPrograms(programs) },
-          action: t('market.install'),
-        }),
+      confirmPrograms,
     }),
     cards: new MarketPluginCards({
       market,
@@ -153,3 +147,15 @@ async function choosePlugin(kind: 'file' | 'folder'): Promise<string | undefined
   const [chosen] = await dialogs.open(windows.focused() ?? null, { kind, filters });
   return chosen;
 }
+
+/** Asks the user whether the programs of a plugin may run. */
+const confirmPrograms: ConstructorParameters<typeof MarketPluginInstalls>[0]['confirmPrograms'] = (
+  name,
+  programs,
+) =>
+  askInDialog({
+    title: t('plugins.hooks.title', { name }),
+    text: t('plugins.hooks.text'),
+    request: { subject: listPrograms(programs) },
+    action: t('market.install'),
+  });
