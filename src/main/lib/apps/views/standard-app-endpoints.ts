@@ -1,11 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { observeViewEventOwner } from '#main/lib/desktop/activation/view-event-owner.ts';
-import { toFrameAddress } from '#main/lib/files/viewing/enclosing-page.ts';
 import type { Sender } from '#platform/shell/api.ts';
 import { toFailureEnvelope } from '#shared/apps/errors.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import {
-  APP_VIEW_SCHEME,
   type AppViewAuthorization,
   type AppViewBinding,
   type AppViewConversation,
@@ -21,7 +19,7 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { parseNuvikWorkAppViewUrl } from '#shared/embedded-apps/app-view-url.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { createAppViewHost } from '../constants.ts';
+import { createDocument } from './create-document.ts';
 import { startNkappConnectionStage } from './view-diagnostics.ts';
 import { signInViewFrames } from './view-sign-on.ts';
 import type { NkappViewMountService } from './view-mount-service.ts';
@@ -115,25 +113,11 @@ export class StandardAppEndpoints {
       ));
     assertCurrent();
     const documentId = randomUUID();
-    const origin = `${APP_VIEW_SCHEME}://${createAppViewHost(appId)}`;
-    const query = new URLSearchParams({
-      nk_revision: installationRevision,
-      nk_routeId: documentId,
-    });
-    const document: AppViewDocument = {
-      documentId,
-      viewInstanceId,
-      appId,
-      appName: app.name,
-      viewId,
-      title: entry.title,
-      address: toFrameAddress(`${origin}/${viewId}/index.html?${query}`),
-      origin,
-      // Only the user sends messages.
-      operations: ['input.prefill', 'input.addAttachment', 'open-link'],
-      conversation: conversation ?? null,
-      bindingRevision: 1,
-    };
+    const document = createDocument(
+      app,
+      { documentId, viewInstanceId, viewId, title: entry.title },
+      conversation,
+    );
     const closed = new AbortController();
     const stopObservingOwner = observeViewEventOwner(
       {
