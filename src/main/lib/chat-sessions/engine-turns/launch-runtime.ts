@@ -131,15 +131,7 @@ async function start(
       taskId: chatId,
       workingDir: cwd,
       environment: buildAwarenessSinkRuntimeEnv({}, turn),
-      systemPrompt: [
-        agent.systemPrompt,
-        toolNamesNote,
-        ...(takesSubAgents(engine) ? [] : ['You cannot start sub-agents.']),
-      ].join('\n\n'),
-      ...(takesSubAgents(engine) && {
-        agents: { ...listPluginAgents(launch), ...agent.agents },
-        plugins: toEnginePlugins(launch),
-      }),
+      ...describeAgent(launch, agent),
       model: toEngineModelEndpoint(route, connection),
       mcpServers,
       nativeDeniedToolNames,
@@ -182,6 +174,22 @@ async function start(
     close: () => resources.dispose().then(() => session.close()),
   };
   return runtime;
+}
+
+/** Returns the agent's instructions, and its sub-agents if the engine can start any. */
+function describeAgent(launch: Launch, agent: Awaited<ReturnType<typeof openTools>>['agent']) {
+  const { engine } = launch;
+  return {
+    systemPrompt: [
+      agent.systemPrompt,
+      toolNamesNote,
+      ...(takesSubAgents(engine) ? [] : ['You cannot start sub-agents.']),
+    ].join('\n\n'),
+    ...(takesSubAgents(engine) && {
+      agents: { ...listPluginAgents(launch), ...agent.agents },
+      plugins: toEnginePlugins(launch),
+    }),
+  };
 }
 
 async function openTools(
