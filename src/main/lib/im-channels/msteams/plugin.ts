@@ -18,7 +18,7 @@ import {
   resolveBindingKey,
   resolveBindingKeyCandidatesFromExt,
 } from './conversations.ts';
-import type { OngoingRequests, TeamsRuntime, TeamsRuntimeOptions } from './teams-runtime.ts';
+import { type OngoingRequests, TeamsRuntime, type TeamsRuntimeOptions } from './teams-runtime.ts';
 
 /** Connects a bot that the user has registered for Microsoft Teams, through the product's gateway. */
 export function createTeamsPlugin(
@@ -94,16 +94,19 @@ export function createTeamsPlugin(
         takeHistory: (conversationId) => running?.history.takeReminder(conversationId),
       }),
     invalidateIdentity: forgetOngoing,
-    async beforeRemovePairing(input) {
-      const [{ createGatewayApi }, { beforeRemovePairing }, { getMachineId }] = await Promise.all([
-        import('./gateway/current-gateway.ts'),
-        import('./pairing-removal.ts'),
-        import('#main/lib/observability/machine-id.ts'),
-      ]);
-      return beforeRemovePairing(input, createGatewayApi(input.config), getMachineId());
-    },
+    beforeRemovePairing: forgetPairing,
   });
 }
+
+/** Ends a pairing in the gateway too. */
+const forgetPairing: ChannelPluginDefinition['beforeRemovePairing'] = async (input) => {
+  const [{ createGatewayApi }, { beforeRemovePairing }, { getMachineId }] = await Promise.all([
+    import('./gateway/current-gateway.ts'),
+    import('./pairing-removal.ts'),
+    import('#main/lib/observability/machine-id.ts'),
+  ]);
+  return beforeRemovePairing(input, createGatewayApi(input.config), getMachineId());
+};
 
 /** Makes the gateway forget the bot and deletes its password. A failure does not keep the settings. */
 async function cleanupBeforeDelete(config: ChannelConfig = {}): Promise<{ action: 'proceed' }> {

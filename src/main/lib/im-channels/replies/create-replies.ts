@@ -135,12 +135,7 @@ export function createReplies(
           delivery,
           assertDeliverableFile: environment.assertDeliverableFile,
         }),
-        // The person who asked answers in the conversation. The window can still answer first.
-        extensions.policies.register((policy, { source, callerContext }) =>
-          source === 'im' && hasAsker(callerContext) && policy.approvals.answeredBy !== 'none'
-            ? { ...policy, approvals: { ...policy.approvals, answeredBy: 'source' } }
-            : policy,
-        ),
+        extensions.policies.register(letAskerAnswer),
         followDiscardedInputs(queue, dispatcher),
       ];
       return () => disposeAll(disposals);
@@ -184,3 +179,12 @@ function getApplicationEnvironment(): ReplyEnvironment {
     assertDeliverableFile,
   };
 }
+
+/** The person who asked answers in the conversation. The window can still answer first. */
+const letAskerAnswer: Parameters<ChatSessions['extensions']['policies']['register']>[0] = (
+  policy,
+  { source, callerContext },
+) =>
+  source === 'im' && hasAsker(callerContext) && policy.approvals.answeredBy !== 'none'
+    ? { ...policy, approvals: { ...policy.approvals, answeredBy: 'source' } }
+    : policy;
