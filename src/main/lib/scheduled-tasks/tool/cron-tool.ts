@@ -173,17 +173,53 @@ function explain(error: unknown): string | undefined {
   return english.has(key) ? english(key as TextKey) : undefined;
 }
 
+/** Shows a change to the user. Returns the refusal, if they refuse. */
+type Confirm = (
+  change: keyof typeof changes,
+  name: string,
+  definition: UserTaskDefinition & { enabled?: boolean },
+  previous?: ScheduledTask,
+) => ReturnType<Deps['confirm']>;
+
+async function addTask(
+  input: Input,
+  call: HostToolCall,
+  {
+    service,
+    namespace,
+    confirm,
+    deps,
+  }: { deps: Deps; service: ReturnType<Deps['getService']>; namespace: string; confirm: Confirm },
+): Promise<CallToolResult> {
+  const { data: job, error } = jobSchema.safeParse(input.job);
+  if (!job) return errorResult(`INVALID_ARGUMENT: job: ${z.prettifyError(error)}`);
+  const { access = 'folder', ...rest } = job;
+  const definition: UserTaskDefinition = {
+    ...rest,
+    schedule: toStored(job.schedule),
+    payload: await withFolder(job.payload, call),
+    localProjectId: queryCallerProjectId(call),
+    agreedAccess: access === 'ask' ? null : access,
+  };
+  await service.checkDefinition(definition, namespace);
+  const refusal = await confirm('add', job.name, definition);
+  if (refusal) return errorResult(refusal);
+  const { chatId: sourceChatId, subChatId: sourceSubChatId } = call;
+  const source = { sourceChatId, sourceSubChatId, sessionNamespace: namespace };
+  const task = await service.createTask(definition, source);
+  // The user's own model server has no queue.
+  const notice = isOwnKeyModelKey(task.payload.model)
+    ? undefined
+    : getCronCreationNotice(job.schedule, deps.now(), deps);
+  return answer({ task: showTask(task), notice });
+}
+
 async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promise<CallToolResult> {
   const { action, taskId } = input;
   const service = deps.getService();
   const namespace = findCallerNamespace(call) ?? getCurrentSessionNamespace();
   const within = <Result>(work: () => Synchronous<Result>) => withSessionNamespace(namespace, work);
-  const confirm = (
-    change: keyof typeof changes,
-    name: string,
-    definition: UserTaskDefinition & { enabled?: boolean },
-    previous?: ScheduledTask,
-  ) => {
+  const confirm: Confirm = (change, name, definition, previous) => {
     const surfaceDetails = describeTask(t(changes[change], { name }), definition, {
       taskDirectory: call.cwd,
       previous,
@@ -196,27 +232,7 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
   const reachable = within(() => listReachableTasks(call, service, deps));
   if (action === 'list') return answer({ tasks: reachable.map(showTask) });
   if (action === 'add') {
-    const { data: job, error } = jobSchema.safeParse(input.job);
-    if (!job) return errorResult(`INVALID_ARGUMENT: job: ${z.prettifyError(error)}`);
-    const { access = 'folder', ...rest } = job;
-    const definition: UserTaskDefinition = {
-      ...rest,
-      schedule: toStored(job.schedule),
-      payload: await withFolder(job.payload, call),
-      localProjectId: queryCallerProjectId(call),
-      agreedAccess: access === 'ask' ? null : access,
-    };
-    await service.checkDefinition(definition, namespace);
-    const refusal = await confirm('add', job.name, definition);
-    if (refusal) return errorResult(refusal);
-    const { chatId: sourceChatId, subChatId: sourceSubChatId } = call;
-    const source = { sourceChatId, sourceSubChatId, sessionNamespace: namespace };
-    const task = await service.createTask(definition, source);
-    // The user's own model server has no queue.
-    const notice = isOwnKeyModelKey(task.payload.model)
-      ? undefined
-      : getCronCreationNotice(job.schedule, deps.now(), deps);
-    return answer({ task: showTask(task), notice });
+    return addTask(input, call, { deps, service, namespace, confirm });
   }
   if (!taskId) return errorResult('INVALID_ARGUMENT: taskId is required.');
   const task = reachable.find(({ id }) => id === taskId);
