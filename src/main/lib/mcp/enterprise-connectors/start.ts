@@ -24,26 +24,13 @@ const maxPages = 200;
 /** Runs the connectors that an organisation offers, requires or configures for its members. */
 export function startEnterpriseConnectors(): Dispose {
   const accounts = getAuthManagerV2();
-  const {
-    isIdentityMode,
-    identityConnectorConfigOwner: store,
-    pool,
-    customConfig,
-  } = getMcpRuntime();
+  const { isIdentityMode, identityConnectorConfigOwner: store, pool } = getMcpRuntime();
   const markets = getConnectorMarkets();
   const { connectorMarketService } = markets;
   const organizationId = (): string | undefined => accounts.getUser()?.orgId ?? undefined;
-  const syncSharedServers = async (servers: EnterpriseServers): Promise<void> => {
-    const document = await customConfig.readCustomMcpConfig({ strict: true });
-    const own = Object.entries(document.mcpServers ?? {}).filter(
-      ([, { _source, _enterpriseSource }]) => _source !== 'enterprise' || _enterpriseSource,
-    );
-    document.mcpServers = { ...servers, ...Object.fromEntries(own) };
-    await customConfig.writeCustomMcpConfig(document);
-  };
   const sync = new EnterpriseConnectorSync({
     state: new EnterpriseConnectorState({ store, log }),
-    syncSharedServers: isIdentityMode ? undefined : syncSharedServers,
+    syncSharedServers: isIdentityMode ? undefined : writeSharedServers,
     pool,
     requireScope: requireChatIdentityScope,
     now: Date.now,
@@ -103,6 +90,17 @@ export function startEnterpriseConnectors(): Dispose {
     }),
   ];
   return () => disposeAll(disposals);
+}
+
+/** Replaces the organisation's connectors in the file that all accounts share. The user's own stay. */
+async function writeSharedServers(servers: EnterpriseServers): Promise<void> {
+  const { customConfig } = getMcpRuntime();
+  const document = await customConfig.readCustomMcpConfig({ strict: true });
+  const own = Object.entries(document.mcpServers ?? {}).filter(
+    ([, { _source, _enterpriseSource }]) => _source !== 'enterprise' || _enterpriseSource,
+  );
+  document.mcpServers = { ...servers, ...Object.fromEntries(own) };
+  await customConfig.writeCustomMcpConfig(document);
 }
 
 /** Returns the definitions of one connector of the organisation's market. */
