@@ -25,7 +25,7 @@ const opened = 'Connectors opened.';
 
 /** Registers the lists of connectors, and the connectors that come from the market or from the user. */
 export function registerMarketCapabilities(context: CapabilityContext, deps: Deps): void {
-  const { listing, marketServers: market, customServers: custom, service, listBuiltinItems } = deps;
+  const { listing, marketServers: market, service, listBuiltinItems } = deps;
   context.register(
     defineCapability({
       ...shared,
@@ -77,6 +77,11 @@ export function registerMarketCapabilities(context: CapabilityContext, deps: Dep
       examples: { install: '安装 GitHub 连接器', execute: '登录 GitHub 连接器' },
     }),
   );
+  registerCustomCapabilities(context, deps.customServers);
+}
+
+/** Registers the connectors that the user has added. */
+function registerCustomCapabilities(context: CapabilityContext, custom: CustomServers): void {
   context.register(
     defineCapability({
       ...shared,
