@@ -49,14 +49,7 @@ export async function offerMigration(
   const { userData } = source;
   const durability = createSelectiveDurability(() => assertSelectiveSourceExclusive(userData));
   const ledger = new IdentityClaimLedgerRepository(getDatabase(), durability.assertExclusive);
-  const readInventory = () =>
-    readOldDatabase(userData, (database) =>
-      withAppSessions(
-        readSourceInventory(database, (component, key) => ledger.wasClaimed(component, key)),
-        database,
-        source.sdkRoot,
-      ),
-    );
+  const readInventory = () => readOldInventory(source, ledger);
   const hasContentNow = (): boolean => {
     try {
       return hasContent(readInventory());
@@ -142,4 +135,15 @@ function during<Result>(
   } catch (error) {
     throw new SelectiveMigrationInitializationError(step, error);
   }
+}
+
+/** Lists what no identity has taken over yet. */
+function readOldInventory(source: SelectiveRoots, ledger: IdentityClaimLedgerRepository) {
+  return readOldDatabase(source.userData, (database) =>
+    withAppSessions(
+      readSourceInventory(database, (component, key) => ledger.wasClaimed(component, key)),
+      database,
+      source.sdkRoot,
+    ),
+  );
 }
