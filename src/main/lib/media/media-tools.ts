@@ -91,15 +91,7 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
   };
   const listOffered = async () => listExposedEndpoints().filter(await findOffer());
   const isAnyOffered = async (): Promise<boolean> => (await listOffered()).length > 0;
-  const handle =
-    (handler: Handler): BuiltinTool['run'] =>
-    async (input, call) => {
-      try {
-        return toResult(await handler(input, deps.createContext(call)));
-      } catch (error) {
-        return toResult(describeFailure(error));
-      }
-    };
+  const handle = (handler: Handler) => createRun(handler, deps.createContext);
 
   const generate = (kind: MediaKind): BuiltinTool => ({
     name: `nuvikwork_${kind}_generate`,
@@ -163,6 +155,17 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
     }),
   };
   return [generate('image'), generate('video'), generate('music'), task, router];
+}
+
+/** Returns a tool's function, which also answers with failures. */
+function createRun(handler: Handler, createContext: Deps['createContext']): BuiltinTool['run'] {
+  return async (input, call) => {
+    try {
+      return toResult(await handler(input, createContext(call)));
+    } catch (error) {
+      return toResult(describeFailure(error));
+    }
+  };
 }
 
 /** The files of a result become cards in the conversation. */
