@@ -301,12 +301,7 @@ export class ToolPermissions {
     if (isPlaceGone()) return blocked('The folder of the command was removed, so it was not run.');
     release?.grant();
     judgement.access?.grant();
-    // What was judged, and maybe shown, is a document. The script must not find another way to use the approval.
-    const document = action.kind === 'command' && action.environment === 'local' && action.document;
-    if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
-    if (action.kind === 'command' && action.relayedCalls) {
-      call.input = { ...input, command: action.relayedCalls };
-    }
+    confineCommand(call, action, mode);
     return undefined;
   }
 
@@ -583,4 +578,18 @@ function isUnconfined({
 
 function blocked(message: string): ToolDenial {
   return createRuntimeInteractionDenial({ settlementReason: 'policy-blocked', message });
+}
+
+/** Has the very command run that was judged, and maybe shown. */
+function confineCommand(
+  call: GuardedToolCall,
+  action: Awaited<ReturnType<typeof readToolAction>>,
+  mode: ReturnType<typeof getTurnMode>,
+): void {
+  const { input } = call;
+  if (action.kind !== 'command') return;
+  // A script must not find another way to use the approval.
+  const document = action.environment === 'local' && action.document;
+  if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
+  if (action.relayedCalls) call.input = { ...input, command: action.relayedCalls };
 }
