@@ -65,38 +65,13 @@ export async function startAppUpdates(): Promise<AsyncDispose> {
     fetch,
     log,
   });
+  const own = { checks, installation, isPackaged, fetch, log };
   let provider: NativeUpdaterProvider | undefined;
   const service = new AppUpdateService({
     getPolicyState: () => installation.getUpdatePolicyState(),
     createProvider: (stateService) => {
       if (isHarmony(platform)) return new HarmonyUpdateProvider({ stateService, log });
-      provider = new NativeUpdaterProvider({
-        stateService,
-        checks,
-        installation,
-        profile: AppProfile,
-        getRunningVersion: getRuntimeReleaseVersion,
-        getAuthContext: () => getAuthManagerV2().getCommittedAuthContextSnapshot(),
-        onSignedIn: (listener) =>
-          getAuthManagerV2().onAuthContextChanged(({ reason }) => {
-            if (reason === 'login') listener();
-          }),
-        isPackaged,
-        isOverseas: PRODUCT !== CN_PRODUCT,
-        isAutoUpdateEnabled,
-        runGuarded: (operation, skipped, isAutomatic) =>
-          updateMigrationGuard.runUpdate(operation, skipped, isAutomatic),
-        async restart(onCertain) {
-          if (await mayStopBackgroundTasks()) await restartApplication('update', [], onCertain);
-        },
-        onRestartCommitted: () => updateMigrationGuard.markRestartCommitted(),
-        directory: path.join(getDeviceUserDataDir(), 'updates'),
-        logsDirectory: getLogger().getLogsDirectory(),
-        fetch,
-        track: (event) => void trackingService.trackImmediate(event).catch(() => {}),
-        log,
-      });
-      return provider;
+      return (provider = createNativeProvider({ stateService, ...own }));
     },
     fetchReleaseNotes: async (version) => {
       if (!AppProfile.content.isReleaseNoteEnabled()) return null;
@@ -136,6 +111,36 @@ export async function startAppUpdates(): Promise<AsyncDispose> {
     stopDescribing();
     provider?.spawnQuitFinalize();
   };
+}
+
+/** Creates the part that downloads and installs new versions on this system. */
+function createNativeProvider(
+  deps: Pick<
+    ConstructorParameters<typeof NativeUpdaterProvider>[0],
+    'stateService' | 'checks' | 'installation' | 'isPackaged' | 'fetch' | 'log'
+  >,
+): NativeUpdaterProvider {
+  return new NativeUpdaterProvider({
+    ...deps,
+    profile: AppProfile,
+    getRunningVersion: getRuntimeReleaseVersion,
+    getAuthContext: () => getAuthManagerV2().getCommittedAuthContextSnapshot(),
+    onSignedIn: (listener) =>
+      getAuthManagerV2().onAuthContextChanged(({ reason }) => {
+        if (reason === 'login') listener();
+      }),
+    isOverseas: PRODUCT !== CN_PRODUCT,
+    isAutoUpdateEnabled,
+    runGuarded: (operation, skipped, isAutomatic) =>
+      updateMigrationGuard.runUpdate(operation, skipped, isAutomatic),
+    async restart(onCertain) {
+      if (await mayStopBackgroundTasks()) await restartApplication('update', [], onCertain);
+    },
+    onRestartCommitted: () => updateMigrationGuard.markRestartCommitted(),
+    directory: path.join(getDeviceUserDataDir(), 'updates'),
+    logsDirectory: getLogger().getLogsDirectory(),
+    track: (event) => void trackingService.trackImmediate(event).catch(() => {}),
+  });
 }
 
 async function hasBackgroundTasks(): Promise<boolean> {
