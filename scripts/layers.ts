@@ -189,6 +189,7 @@ export const folderOrder: Readonly<Record<string, readonly string[]>> = {
     'connector-service',
     'mcp-settings.ts',
     'turn-tools.ts',
+    'runtime-deps.ts',
     'mcp-runtime.ts',
     'lifecycle',
     'plugin-connectors',
