@@ -34,7 +34,7 @@ import { ArtifactTransferManager } from './artifact-transfers.ts';
 import { buildSignalFrame, projectArtifactPaths, updateFrame } from './frames/frame-records.ts';
 import { collectMessageArtifactPaths } from './frames/history.ts';
 import { createExecutionContextProvider } from './frames/interactions/execution-context.ts';
-import { createInteractionBridge } from './frames/interactions/interaction-bridge.ts';
+import { InteractionBridge } from './frames/interactions/interaction-bridge.ts';
 import {
   createRemoteFeedbackBridge,
   remoteFeedbackReceivers,
@@ -141,7 +141,7 @@ export function assembleMobileRemote(deps: MobileRemoteDeps): MobileRemote {
   const queues = new QueuePublisher({ logs, inputs, createContext });
 
   logs.followRunningTurns();
-  const bridge = createInteractionBridge({
+  const bridge = new InteractionBridge({
     interactions,
     resolveContext: (subChatId) => logs.getContext(subChatId),
     outboundTurnId: (subChatId) => logs.getOutboundTurnId(subChatId),

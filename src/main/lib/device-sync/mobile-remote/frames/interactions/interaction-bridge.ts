@@ -7,6 +7,7 @@ import type {
 } from '#main/lib/permissions/interactions/interaction-settlement.ts';
 import { PendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import type { Dispose } from '#shared/async/disposable.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
 import type { JsonRpcMessage } from '#shared/embedded-apps/json-rpc.ts';
@@ -64,16 +65,6 @@ interface RemoteAnswer {
   texts?: readonly string[];
 }
 
-export interface InteractionBridge {
-  /**
-   * Applies an answer. Returns false if the request is no longer open, and throws if the answer does not fit it.
-   */
-  answer(sessionId: string, message: JsonRpcMessage): boolean;
-  /** Returns the open requests of a session. */
-  pending(sessionId: string): Record<string, unknown>[];
-  dispose(): void;
-}
-
 const log = createCategoryLogger('RemoteInteractions');
 
 /** Says whether the request can be answered from another device. */
@@ -89,52 +80,125 @@ export function answerability({
  * Shows the questions and approvals of running turns on the user's other devices, and takes the answers from there.
  * The coordinator accepts one answer, wherever it comes from.
  */
-export function createInteractionBridge(deps: Deps): InteractionBridge {
-  const { interactions, resolveContext, publish, resolveCommandIntent } = deps;
-  const { logQuestion = logQuestionDiagnostic } = deps;
-  const scope = requireChatIdentityScope();
-  const approvals = new PendingApprovals({
-    interactions,
-    confirmations: toolConfirmationRegistry,
-    log,
-  });
-  const requests = new Map<string, PendingRequest>();
-  let isDisposed = false;
+export class InteractionBridge {
+  readonly #deps: Deps;
+  readonly #scope = requireChatIdentityScope();
+  readonly #approvals: PendingApprovals;
+  readonly #requests = new Map<string, PendingRequest>();
+  readonly #stops: Dispose[];
+  #isDisposed = false;
 
-  const logAsk = (
+  constructor(deps: Deps) {
+    const { interactions } = deps;
+    this.#deps = deps;
+    this.#approvals = new PendingApprovals({
+      interactions,
+      confirmations: toolConfirmationRegistry,
+      log,
+    });
+    this.#stops = [
+      interactions.onChanged(({ pendingInteractions }) => {
+        for (const interaction of pendingInteractions)
+          if (!this.#requests.has(interaction.interactionKey)) this.#open(interaction);
+      }),
+      interactions.onSettled(({ interaction, resolution }) => {
+        const request = this.#requests.get(interaction.interactionKey);
+        if (!request) return;
+        const closing = runWithChatIdentityScope(this.#scope, () =>
+          this.#close(request, resolution),
+        );
+        closing.catch((error: unknown) => {
+          const fields = { requestId: interaction.interactionKey, error: errorMessage(error) };
+          log.warn('Failed to close a request on other devices', fields);
+        });
+      }),
+    ];
+
+    for (const interaction of interactions.snapshot()) this.#open(interaction);
+  }
+
+  /** Applies an answer. Returns false if the request is no longer open, and throws if the answer does not fit it. */
+  answer(sessionId: string, message: JsonRpcMessage): boolean {
+    const answer = readAnswer(message);
+    const request = this.#requests.get(answer.requestId);
+    if (request?.context.sessionId !== sessionId) return false;
+    const { answerSupported, unsupportedReason } = answerability(request);
+    if (!answerSupported) {
+      throw new DesktopSessionSdkError(
+        'FAILED_PRECONDITION',
+        'UNSUPPORTED_OPERATION',
+        'the request has to be answered at the computer',
+        { unsupportedReason: String(unsupportedReason) },
+      );
+    }
+    const response = toResponse(request, answer, message);
+    const { deadline } = request.interaction;
+    if (deadline && deadline.expiresAt <= Date.now()) return false;
+    request.isResponding = true;
+    try {
+      const isApplied = this.#approvals.respond(response, 'phone');
+      this.#logAsk(request, { stage: 'answer', result: isApplied ? 'applied' : 'too_late' });
+      return isApplied;
+    } finally {
+      request.isResponding = false;
+    }
+  }
+
+  /** Returns the open requests of a session. */
+  pending(sessionId: string): Record<string, unknown>[] {
+    return [...this.#requests.values()]
+      .filter(({ context }) => context.sessionId === sessionId)
+      .map((request) => ({
+        permissionRequestId: request.interaction.interactionKey,
+        kind: remoteKinds[request.interaction.kind],
+        toolCall: request.frame.params.toolCall,
+        options: request.frame.params.options,
+        ...answerability(request),
+      }));
+  }
+
+  dispose(): void {
+    this.#isDisposed = true;
+    for (const stop of this.#stops) stop();
+    this.#requests.clear();
+  }
+
+  #logAsk(
     { context, interaction, outboundTurnId }: PendingRequest,
     record: QuestionDiagnostic,
-  ): void => {
+  ): void {
     if (interaction.kind !== 'question') return;
     const { sessionId, subChatId } = context;
     const { interactionKey: requestId, interactionId: toolCallId } = interaction;
+    const { logQuestion = logQuestionDiagnostic } = this.#deps;
     logQuestion({ sessionId, subChatId, requestId, toolCallId, outboundTurnId, ...record });
-  };
+  }
 
-  const open = (interaction: PendingInteraction): void => {
+  #open(interaction: PendingInteraction): void {
     const { subChatId, interactionKey, interactionId: toolCallId, toolName } = interaction;
-    const context = resolveContext(subChatId);
+    const context = this.#deps.resolveContext(subChatId);
     if (!context) return;
-    const outboundTurnId = deps.outboundTurnId(subChatId);
-    const canExplain = resolveCommandIntent !== undefined;
+    const outboundTurnId = this.#deps.outboundTurnId(subChatId);
+    const canExplain = this.#deps.resolveCommandIntent !== undefined;
     const request: PendingRequest = {
       ...buildRequestFrame(interaction, context, { canExplain }),
       context,
       interaction,
       outboundTurnId,
-      signal: interactions.getSignal(interactionKey),
+      signal: this.#deps.interactions.getSignal(interactionKey),
       isResponding: false,
     };
-    requests.set(interactionKey, request);
-    publish(context.sessionId, request.frame, outboundTurnId);
+    this.#requests.set(interactionKey, request);
+    this.#deps.publish(context.sessionId, request.frame, outboundTurnId);
     tracePermissionIntentOutbound({ toolCallId, toolName }, [request.frame]);
     trackRemoteInteraction(context.sessionId, remoteKinds[interaction.kind], 'pending');
-    logAsk(request, { stage: 'publish', result: 'published' });
-    void supplementIntent(request);
-  };
+    this.#logAsk(request, { stage: 'publish', result: 'published' });
+    void this.#supplementIntent(request);
+  }
 
   /** Adds the explanation of a command to its request when it is there. */
-  const supplementIntent = async (request: PendingRequest): Promise<void> => {
+  async #supplementIntent(request: PendingRequest): Promise<void> {
+    const { resolveCommandIntent } = this.#deps;
     const { context, interaction, frame, signal, outboundTurnId } = request;
     const { rawInput } = frame.params.toolCall;
     const { interactionKey: requestId, interactionId: toolCallId } = interaction;
@@ -146,7 +210,7 @@ export function createInteractionBridge(deps: Deps): InteractionBridge {
     } catch {
       // The command itself is shown.
     }
-    if (isDisposed || signal?.aborted || requests.get(requestId) !== request) return;
+    if (this.#isDisposed || signal?.aborted || this.#requests.get(requestId) !== request) return;
     const intentState = intent === '' ? 'unavailable' : 'ready';
     const dovri = {
       ...buildFrameMeta(context)?.dovri,
@@ -155,19 +219,21 @@ export function createInteractionBridge(deps: Deps): InteractionBridge {
     try {
       const update = { sessionUpdate: 'session_info_update', _meta: { dovri } };
       const supplement = updateFrame(context, update);
-      await runWithChatIdentityScope(scope, () => publish(sessionId, supplement, outboundTurnId));
+      await runWithChatIdentityScope(this.#scope, () =>
+        this.#deps.publish(sessionId, supplement, outboundTurnId),
+      );
     } catch (error) {
       const fields = { requestId, error: errorMessage(error) };
       log.warn('Failed to publish permission intent supplement', fields);
     }
-  };
+  }
 
-  const close = async (request: PendingRequest, resolution: SettledInteraction): Promise<void> => {
+  async #close(request: PendingRequest, resolution: SettledInteraction): Promise<void> {
     const { context, interaction, outboundTurnId } = request;
     const { interactionKey: requestId, interactionId: toolCallId, kind } = interaction;
     const { sessionId } = context;
-    if (requests.get(requestId) !== request) return;
-    requests.delete(requestId);
+    if (this.#requests.get(requestId) !== request) return;
+    this.#requests.delete(requestId);
     const { settlementReason, approved } = resolution;
     const status = closingStatus(settlementReason, approved);
     const resolvedBy = resolvers[settlementReason];
@@ -183,75 +249,18 @@ export function createInteractionBridge(deps: Deps): InteractionBridge {
     const record = { stage: 'close', phase: status, source: resolvedBy } as const;
     try {
       const update = { sessionUpdate: 'session_info_update', _meta: { dovri } };
-      await publish(sessionId, updateFrame(context, update), outboundTurnId);
-      deps.recordOutboundClosed?.(sessionId, requestId);
-      logAsk(request, { ...record, result: 'published' });
+      await this.#deps.publish(sessionId, updateFrame(context, update), outboundTurnId);
+      this.#deps.recordOutboundClosed?.(sessionId, requestId);
+      this.#logAsk(request, { ...record, result: 'published' });
     } catch (error) {
-      logAsk(request, { ...record, result: 'publish_failed', errorCode: errorCode(error) ?? '' });
+      this.#logAsk(request, {
+        ...record,
+        result: 'publish_failed',
+        errorCode: errorCode(error) ?? '',
+      });
       throw error;
     }
-  };
-
-  const stops = [
-    interactions.onChanged(({ pendingInteractions }) => {
-      for (const interaction of pendingInteractions)
-        if (!requests.has(interaction.interactionKey)) open(interaction);
-    }),
-    interactions.onSettled(({ interaction, resolution }) => {
-      const request = requests.get(interaction.interactionKey);
-      if (!request) return;
-      const closing = runWithChatIdentityScope(scope, () => close(request, resolution));
-      closing.catch((error: unknown) => {
-        const fields = { requestId: interaction.interactionKey, error: errorMessage(error) };
-        log.warn('Failed to close a request on other devices', fields);
-      });
-    }),
-  ];
-
-  for (const interaction of interactions.snapshot()) open(interaction);
-
-  return {
-    answer(sessionId, message) {
-      const answer = readAnswer(message);
-      const request = requests.get(answer.requestId);
-      if (request?.context.sessionId !== sessionId) return false;
-      const { answerSupported, unsupportedReason } = answerability(request);
-      if (!answerSupported) {
-        throw new DesktopSessionSdkError(
-          'FAILED_PRECONDITION',
-          'UNSUPPORTED_OPERATION',
-          'the request has to be answered at the computer',
-          { unsupportedReason: String(unsupportedReason) },
-        );
-      }
-      const response = toResponse(request, answer, message);
-      const { deadline } = request.interaction;
-      if (deadline && deadline.expiresAt <= Date.now()) return false;
-      request.isResponding = true;
-      try {
-        const isApplied = approvals.respond(response, 'phone');
-        logAsk(request, { stage: 'answer', result: isApplied ? 'applied' : 'too_late' });
-        return isApplied;
-      } finally {
-        request.isResponding = false;
-      }
-    },
-    pending: (sessionId) =>
-      [...requests.values()]
-        .filter(({ context }) => context.sessionId === sessionId)
-        .map((request) => ({
-          permissionRequestId: request.interaction.interactionKey,
-          kind: remoteKinds[request.interaction.kind],
-          toolCall: request.frame.params.toolCall,
-          options: request.frame.params.options,
-          ...answerability(request),
-        })),
-    dispose() {
-      isDisposed = true;
-      for (const stop of stops) stop();
-      requests.clear();
-    },
-  };
+  }
 }
 
 /** Reads the response to a request, or the message that names the request by its id. */

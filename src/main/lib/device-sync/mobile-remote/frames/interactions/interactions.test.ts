@@ -16,7 +16,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { createProjectionContext } from '../projection-context.ts';
 import { createQuestionLogger } from './diagnostics.ts';
 import { createExecutionContextProvider } from './execution-context.ts';
-import { createInteractionBridge } from './interaction-bridge.ts';
+import { InteractionBridge } from './interaction-bridge.ts';
 import {
   createRemoteFeedbackBridge,
   readRemoteFeedbackStatus,
@@ -44,15 +44,16 @@ function openBridge(resolveCommandIntent?: () => Promise<string>) {
   });
   const frames: Frame[] = [];
   const settled: SettledInteraction[] = [];
-  const bridge = runWithTestIdentity(() =>
-    createInteractionBridge({
-      interactions,
-      resolveContext: (subChatId) => (subChatId === 'sub-chat' ? context : undefined),
-      outboundTurnId: () => 'turn',
-      publish: (_sessionId, frame) => frames.push(frame as Frame),
-      ...(resolveCommandIntent && { resolveCommandIntent }),
-      logQuestion: () => {},
-    }),
+  const bridge = runWithTestIdentity(
+    () =>
+      new InteractionBridge({
+        interactions,
+        resolveContext: (subChatId) => (subChatId === 'sub-chat' ? context : undefined),
+        outboundTurnId: () => 'turn',
+        publish: (_sessionId, frame) => frames.push(frame as Frame),
+        ...(resolveCommandIntent && { resolveCommandIntent }),
+        logQuestion: () => {},
+      }),
   );
   const ask = (call: Call): string =>
     runWithTestIdentity(() =>
