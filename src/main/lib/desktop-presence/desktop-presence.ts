@@ -30,6 +30,7 @@ import {
   IS_LOCAL_IDENTITY_PHASE1A,
 } from '#shared/identity-phase.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import type { CategoryLogger } from '#shared/logger.ts';
 import { resolveProductDisplayName } from '#shared/profile/product.ts';
 import { authorizeDesktopChat, captureDesktopIdentityScope } from './desktop-identity.ts';
 import { desktopNotificationsEnabledSetting } from './notifications/notification-setting.ts';
@@ -116,27 +117,7 @@ function createDesktopPresence() {
     getMainWindow: () => windowManager.getMainWindow(),
     now: Date.now,
   });
-  const notifications = new TaskSystemNotifications<Activation>({
-    display: createNotificationDisplay({
-      notifications: shell.notifications,
-      runProgram,
-      helperPath: windowsNotificationHelper(),
-      platform: process.platform,
-    }),
-    open: ({ scope, ...target }) => {
-      const { pausedScope } = getAuthManagerV2().getLocalIdentityStatus();
-      // Somebody whose sign-in has expired since gets the sign-in page.
-      if (pausedScope && isSameIdentityScope(pausedScope, scope))
-        void tray.showOrCreateMainWindow();
-      if (!isIdentityHostScopeCurrent(scope)) return;
-      if ('chatId' in target) void tray.openIdentityChat(target);
-      else void deeplinkRoutes.deliverNotificationClick('', target, scope);
-    },
-    onUnavailable: ({ title, body }, { scope, ...target }) => {
-      if (!('settingsPage' in target)) receivers.receiver(scope)?.emit({ title, body, ...target });
-    },
-    log,
-  });
+  const notifications = createNotifications(tray, receivers, log);
   const isEnabled = (): boolean =>
     getSetting(desktopNotificationsEnabledSetting) && taskNotificationsGate.get();
   const notifier = new TaskNotifier({
@@ -160,4 +141,33 @@ function createDesktopPresence() {
     );
   };
   return { tray, badge, receivers, notifications, notifier, notifyOfBackgroundTask };
+}
+
+/** Creates the system's notifications, which open what they are about. */
+function createNotifications(
+  tray: TrayService,
+  receivers: TaskReceivers<LocalIdentityScope>,
+  log: CategoryLogger,
+): TaskSystemNotifications<Activation> {
+  return new TaskSystemNotifications<Activation>({
+    display: createNotificationDisplay({
+      notifications: getShell().notifications,
+      runProgram,
+      helperPath: windowsNotificationHelper(),
+      platform: process.platform,
+    }),
+    open: ({ scope, ...target }) => {
+      const { pausedScope } = getAuthManagerV2().getLocalIdentityStatus();
+      // Somebody whose sign-in has expired since gets the sign-in page.
+      if (pausedScope && isSameIdentityScope(pausedScope, scope))
+        void tray.showOrCreateMainWindow();
+      if (!isIdentityHostScopeCurrent(scope)) return;
+      if ('chatId' in target) void tray.openIdentityChat(target);
+      else void deeplinkRoutes.deliverNotificationClick('', target, scope);
+    },
+    onUnavailable: ({ title, body }, { scope, ...target }) => {
+      if (!('settingsPage' in target)) receivers.receiver(scope)?.emit({ title, body, ...target });
+    },
+    log,
+  });
 }
