@@ -1,20 +1,13 @@
 import { readFileSync } from 'node:fs';
-import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { onIdentityChanged } from '#main/auth/identity/follow-identity.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { APP_ID, CHANNEL, getApplicationVersion } from '#main/lib/config/release.ts';
-import { getDeviceDataPath } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { readDestination } from '#main/lib/desktop/window-services/performance.ts';
-import { onRemoteAccessChanged } from '#main/lib/device-sync/gateway/remote-access.ts';
-import { collectTrustedDeviceInfo } from '#main/lib/device/trusted-device-info.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { AuditSender, type AuditScope } from '#main/lib/observability/audit/audit-sender.ts';
-import { createCommonDimensions } from '#main/lib/observability/audit/common-dimensions.ts';
-import { HttpAuditTransport } from '#main/lib/observability/audit/http-audit-transport.ts';
-import { StandardAudit } from '#main/lib/observability/audit/standard-audit.ts';
+import type { StandardAudit } from '#main/lib/observability/audit/standard-audit.ts';
 import { createStandardCompositeTransport } from '#main/lib/observability/audit/standard-composite-transport.ts';
 import { provideMetricsCollector } from '#main/lib/observability/collaboration/metrics-collector.ts';
 import { getMachineId } from '#main/lib/observability/machine-id.ts';
@@ -32,7 +25,6 @@ import {
   VorpMonitoring,
 } from '#main/lib/observability/usage/vorp-monitoring.ts';
 import { installUserMonitoring } from '#main/lib/observability/user-monitoring.ts';
-import { standardAuditSettings } from '#main/lib/remote-config/client-config/adapters/standard-audit.ts';
 import { getStartupMs } from '#main/lib/system/lifecycle/first-drawing.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import {
@@ -43,8 +35,8 @@ import {
 } from '#shared/async/disposable.ts';
 import { buildValues } from '#shared/build-values.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
-import { bindManagedDevicePolicyAudit } from './device-policy-audit.ts';
-import { readAnalyticsSecret, readAuditAddress, readCollectorSecret } from './settings.ts';
+import { connectAudit } from './connect-audit.ts';
+import { readAnalyticsSecret, readCollectorSecret } from './settings.ts';
 
 const defaultTenant = 'nuvikwork';
 const metricsTimeoutMs = 10_000;
@@ -94,57 +86,11 @@ export function connectUsageReports(destination: ReportDestination): UsageReport
     log,
   });
 
-  const getScope = followAuditScope(closing);
-  const buildCommonDimensions = createCommonDimensions({
-    getStaffId: () => accounts.getUser()?.detail?.tambloUid,
-    getEdition: () => accounts.getCommittedAuthContextSnapshot()?.edition,
-    readSerialNumber: async () => (await collectTrustedDeviceInfo()).serial_number,
-  });
-  /** The transports keep what they could not send apart, since each has its own copy of those records. */
-  const createAuditSender = (url: string, name: 'standard' | 'http'): AuditSender => {
-    const to = url === destination.url ? pipe : createPipe({ url });
-    return new AuditSender({
-      deliver: (batch, signal) =>
-        to.send(
-          batch.map(({ data, ...event }) => ({ stream: 'audit', ...event, attributes: data })),
-          signal,
-        ),
-      getScope,
-      directory: path.join(getDeviceDataPath('audit'), name),
-      log,
-    });
-  };
-  const standardAudit = new StandardAudit({
-    sender: createAuditSender(readAuditAddress() ?? destination.url, 'standard'),
-    buildCommonDimensions,
-    log,
-  });
-  const applyAuditSettings = (): void => {
-    const state = standardAuditSettings.get();
-    standardAudit.configureStandardAudit(state?.scope.orgId ?? null, state?.value ?? false);
-  };
-  applyAuditSettings();
-  closing.add(standardAuditSettings.onChange(applyAuditSettings));
-  closing.add(onIdentityChanged(accounts, applyAuditSettings));
-  closing.add(() => standardAudit.close());
-  closing.add(
-    standardAudit.onChange((change) =>
-      log.info('The organisation’s audit has changed', { change }),
-    ),
-  );
-
-  closing.add(
-    bindManagedDevicePolicyAudit({
-      audit: standardAudit,
-      onPolicyChanged: onRemoteAccessChanged,
-      log: createCategoryLogger('ManagedDevicePolicy'),
-    }),
-  );
-
-  const httpAudit = new HttpAuditTransport({
-    resolveEndpoint: readAuditAddress,
-    createSender: (url) => createAuditSender(url, 'http'),
-    buildCommonDimensions,
+  const { standardAudit, httpAudit } = connectAudit({
+    destination,
+    pipe,
+    createPipe,
+    closing,
     log,
   });
   const standardComposite = createStandardCompositeTransport(tallyo, standardAudit);
@@ -184,23 +130,6 @@ function onPageCrashed(listener: () => void): Dispose {
   const subscriptions = windows.all().map(follow);
   subscriptions.push(windows.onCreated((window) => void subscriptions.push(follow(window))));
   return () => disposeAll(subscriptions);
-}
-
-/** Returns a function that tells whose records are sent. Its signal fires when that identity leaves. */
-function followAuditScope(closing: DisposableStore): () => AuditScope | undefined {
-  const accounts = getAuthManagerV2();
-  let leaving = new AbortController();
-  closing.add(
-    onIdentityChanged(accounts, () => {
-      leaving.abort();
-      leaving = new AbortController();
-    }),
-  );
-  return () => {
-    const { scope } = accounts.getLocalIdentityStatus();
-    const orgId = accounts.getUser()?.orgId ?? '';
-    return scope && { identityKey: scope.identityKey, orgId, signal: leaving.signal };
-  };
 }
 
 function startPerformanceWorker(
