@@ -3,58 +3,29 @@ import path from 'node:path';
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import { followIdentity } from '#main/auth/identity/follow-identity.ts';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
-import { getChatSessions } from '#main/lib/chat-sessions/chat-sessions.ts';
-import { getChatLifecycle } from '#main/lib/chat-sessions/lifecycle/chat-lifecycle.ts';
-import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { readHostCliCatalog } from '#main/lib/cli-connectors/tools.ts';
-import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
-import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
 import { deeplinkRoutes } from '#main/lib/desktop/deep-links/deep-links.ts';
-import { getLanguage, t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
-import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
-import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { addFileViewerSource } from '#main/lib/mcp/file-viewer-catalog.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import type { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
-import { pendingApprovals } from '#main/lib/permissions/interactions/pending-approvals.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { orphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
-import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
-import { describeTaskTime } from '#main/lib/scheduled-tasks/tool/describe-task.ts';
-import { getDownloadsDirectory } from '#main/lib/system/downloads-directory.ts';
 import { findConfinementObstacle } from '#platform/confined-worker/confined-worker.ts';
-import { nameOfApp } from '#shared/apps/app-name.ts';
-import { AgentCapabilityError } from '#shared/apps/errors.ts';
-import { createAppViewContainerId } from '#shared/apps/views.ts';
-import {
-  type AsyncDispose,
-  type DisposableStore,
-  type Dispose,
-  disposeAll,
-} from '#shared/async/disposable.ts';
-import { showLine } from '#shared/chat-session/show-approval.ts';
+import type { AsyncDispose, DisposableStore } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
-import { describeServer } from '#shared/mcp/describe-server.ts';
-import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
+import { createAgentEnvironment } from './agent-environment.ts';
 import { serveBuilds } from './build/start.ts';
-import type { ScheduledApplication } from '#shared/scheduled-tasks/records.ts';
 import { agentCapabilityNames, connectAgents } from './agents/runtime/connect-agents.ts';
 import type { AgentEnvironment } from './agents/runtime/environment.ts';
 import { connectActivities } from './capabilities/connect-activities.ts';
-import {
-  createDownloadsCapability,
-  createLogCapability,
-  createTrackingCapability,
-} from './capabilities/worker-capabilities.ts';
 import { createConfigurationCapability } from './configuration/start.ts';
+import { confirmConnector } from './confirmations.ts';
+import { connectFileViewers, connectViews } from './connect-views.ts';
 import {
   APP_DATA_DIRECTORY,
   APP_INSTALLATION_DIRECTORY,
@@ -65,11 +36,10 @@ import {
 import { registerUsualAgent } from './agents/policy/usual-agent.ts';
 import { AppAgentConnectors } from './host/agent-connectors.ts';
 import { AppDebugger } from './host/app-debugger.ts';
-import type { AppHostService } from './host/app-host-service.ts';
 import { createAppHost } from './host/create-app-host.ts';
-import type { InstalledApp } from './host/installed-app.ts';
 import { AppPackageManagementBinding, createPackageCapability } from './host/package-management.ts';
 import type { AppCapability } from './host/runtime-source.ts';
+import { createCapabilities } from './host-capabilities.ts';
 import {
   captureCurrentHostIdentityLease,
   type HostIdentityLease,
@@ -78,7 +48,6 @@ import {
   waitForNkappIdentity,
 } from './identity/host-identity.ts';
 import { AppLogStore } from './logs/app-log-store.ts';
-import type { PlannedAppTask } from './agents/schedules/schedule-consent.ts';
 import { AppLogWriter } from './logs/app-log-writer.ts';
 import { endBundleInstall, onAppsNeeded } from './market/apps-platform.ts';
 import { startAppAutoUpdates } from './market/auto-updates/start-auto-updates.ts';
@@ -102,15 +71,8 @@ import { resolveRuntimePolicy } from './runtime/placement/runtime-policy.ts';
 import { type AppSettings, connectAppSettings } from './settings/app-settings.ts';
 import { connectAppSurfaces } from './surfaces/app-surfaces.ts';
 import { nkappInstalledDeskComponentCatalog, nkappSidebarCatalog } from './views/app-catalogs.ts';
-import { getAppViews, provideAppViewHost } from './views/app-views.ts';
-import { startFileViewers } from './views/files/file-viewer-runtime.ts';
+import { getAppViews } from './views/app-views.ts';
 import { getHostOperations } from './views/operations/host-operations.ts';
-import { showAppDialog } from './views/operations/app-dialogs.ts';
-import { listUiIntrinsics } from './views/operations/view-operations.ts';
-import { observeMountedViewWindowClosed } from './views/page-requests.ts';
-import { startNkappConnectionStage } from './views/view-diagnostics.ts';
-import { resolveZrvSsoViewDeclaration } from './views/view-documents.ts';
-import { serveViewRequest } from './views/view-requests.ts';
 
 const log = createCategoryLogger('Applications');
 
@@ -401,206 +363,7 @@ export async function openApplications(
   return { ...host, lifecycle, packageStore };
 }
 
-/** Returns what the agents of applications need of the user's conversations. */
-function createAgentEnvironment(scope: LocalIdentityScope): AgentEnvironment {
-  const { creation, deletion, forks } = getChatLifecycle();
-  return {
-    chats: getChatSessions(),
-    creation,
-    deletion,
-    forks,
-    models: getUtilityModelClient(),
-    viewedConversation: {
-      read() {
-        const { preferences, window } = getDesktopPresence().receivers.receiver(scope) ?? {};
-        const subChatId = preferences?.viewedLocalSubChatId;
-        return subChatId && window ? { subChatId, webContentsId: window.page.id } : undefined;
-      },
-      onReported: (listener) => getDesktopPresence().receivers.onReady(listener),
-      onWindowClosed: observeMountedViewWindowClosed,
-    },
-    schedules: { getScheduledTasks: () => getScheduledTasks(), confirmSchedules },
-    confirmSharedSkill,
-    turnEvents: agentTurnEventStream,
-    interactions: runtimeInteractionCoordinator,
-    approvals: pendingApprovals,
-    getUploadsDirectory: (chatId) => chatWorkspaces.prepareUploadsDirectory(chatId),
-    listInstalledSkills: () => getSkillService().list(),
-    findApplicationTools: (serverName) => getMcpRuntime().findApplicationTools(serverName),
-  };
-}
-
-/** Asks the user whether an application may work by itself. */
-function confirmSchedules(
-  application: ScheduledApplication,
-  { name: task, schedule, input }: PlannedAppTask,
-): Promise<boolean> {
-  return askInDialog({
-    title: t('apps.schedules.title', { name: nameOfApp(application, getLanguage()) }),
-    text: t('apps.schedules.text', { task: showLine(task) }),
-    request: {
-      subject: input,
-      details: [{ name: t('cron.form.when'), value: describeTaskTime(schedule) }],
-    },
-    action: t('apps.schedules.allow'),
-  });
-}
-
-/** Asks the user whether their own agent may have a skill of an application. */
-function confirmSharedSkill({ appId, manifest }: InstalledApp, document: string): Promise<boolean> {
-  return showAppDialog(appId, () =>
-    askInDialog({
-      title: t('apps.skills.title', { name: nameOfApp(manifest, getLanguage()) }),
-      text: t('apps.skills.text'),
-      request: { subject: document },
-      action: t('apps.schedules.allow'),
-    }),
-  );
-}
-
-/** Asks the user whether the agents of an application may use a server. */
-function confirmConnector(
-  { manifest }: InstalledApp,
-  config: StoredServerConfig,
-): Promise<boolean> {
-  return askInDialog({
-    title: t('apps.connectors.title', { name: nameOfApp(manifest, getLanguage()) }),
-    text: t(config.url === undefined ? 'apps.connectors.program' : 'apps.connectors.server'),
-    request: describeServer(config, t),
-    action: t('apps.schedules.allow'),
-  });
-}
-
-/** Returns what every application may ask the host for, beside its own data. */
-function createCapabilities(logs: AppLogStore): Map<string, AppCapability> {
-  const { dialogs, windows } = getShell();
-  return new Map<string, AppCapability>([
-    ['views', (...call) => serveViewRequest(getAppViews(), ...call)],
-    ['logs', createLogCapability(logs)],
-    [
-      'downloads',
-      createDownloadsCapability({
-        dialogs,
-        findWindow: () => windows.focused() ?? null,
-        downloadsDirectory: getDownloadsDirectory(),
-      }),
-    ],
-    [
-      'analytics',
-      (app, ...call) =>
-        createTrackingCapability({
-          tracking: getHostOperations().tracking,
-          describeApp: () => ({
-            trustLevel: resolveTrustLevel(app.appId, app.originVerification),
-            version: app.manifest.version,
-          }),
-        })(app, ...call),
-    ],
-  ]);
-}
-
-/** Serves the views of the applications, and tells the windows which there are. */
-function connectViews(service: AppHostService, lease: HostIdentityLease): Dispose {
-  const views = getAppViews();
-  let connected = new Map<string, InstalledApp>();
-  const disposals = [
-    provideAppViewHost({
-      readViewResource: service.readViewResource,
-      startMain: (installation) => service.startMain(installation),
-      invokeMain: ({ appId }, ...call) => service.invokeRunning(appId, { kind: 'main' }, ...call),
-      readRuntimeDescription: (appId) => service.findComponent(appId)?.description,
-      readViewRights(appId) {
-        const app = service.findInstalled(appId);
-        if (!app) return undefined;
-        const { manifest, originVerification } = app;
-        const trustLevel = resolveTrustLevel(appId, originVerification);
-        const { catalog } = getHostOperations().operations;
-        const uiCapabilities = listUiIntrinsics(manifest, trustLevel, catalog);
-        return { appVersion: manifest.version, trustLevel, uiCapabilities };
-      },
-      listSignOnOrigins(appId, viewId) {
-        const app = service.findInstalled(appId);
-        const view = app?.manifest.capabilities.views?.find(({ id }) => id === viewId);
-        if (!app || !view) return [];
-        const sdkProfile = resolveTrustLevel(appId, app.originVerification);
-        return resolveZrvSsoViewDeclaration({ ...view, viewId, sdkProfile });
-      },
-      async readHome(appId, environment, signal) {
-        const callbacks = service.findComponent(appId)?.description.definitionCallbacks;
-        if (!callbacks?.provideHome) return undefined;
-        const target = { kind: 'definition' } as const;
-        const payload = { input: environment };
-        return service.invokeInstalled(appId, target, 'provideHome', payload, { signal });
-      },
-      async assertInstalledAppCanLaunch(appId, options) {
-        options.signal?.throwIfAborted();
-        service.assertUserEntry(appId);
-        await runWithHostIdentityLease(lease, () =>
-          getOpenPlatform().launches.assertInstalledAppCanLaunch(appId, options),
-        );
-        options.assertCurrent?.();
-      },
-      authorizationCodes: {
-        register: (document) => getOpenPlatform().registerDocument(document),
-        answer: (...request) =>
-          runWithHostIdentityLease(lease, () => getOpenPlatform().codes.handle(...request)),
-        forget: (...document) => getOpenPlatform().codes.abortAuthorizationRequests(...document),
-      },
-      assertAdmitted() {
-        if (isNkappAdmissionEnabled()) return;
-        const message = 'Applications are switched off for this account';
-        throw new AgentCapabilityError('PERMISSION_DENIED', message);
-      },
-    }),
-    service.onWorkerEvent(({ event }) => {
-      if (event.type !== 'worker.exit' || event.identity.role !== 'app') return;
-      views.mainStopped(event.identity);
-    }),
-    service.onChanged(() => {
-      for (const app of connected.values()) if (!service.isCurrent(app)) views.disconnect(app);
-      connected = new Map(service.listInstalled().map((app) => [app.appId, app]));
-    }),
-  ];
-  return () => disposeAll(disposals);
-}
-
 function markCatalogsPending(): void {
   nkappInstalledDeskComponentCatalog.markPending();
   nkappSidebarCatalog.markPending();
-}
-
-/** Lets applications show files, and tells the windows which files they show. */
-function connectFileViewers(service: AppHostService): Dispose {
-  const views = getAppViews();
-  const { fileViewers } = service;
-  const disposals = [
-    startFileViewers({
-      registry: views.registry,
-      project: (scope, mountId) => views.mounts.project(scope, mountId),
-      createContainerId: ({ appId, viewId, installationRevision }) =>
-        createAppViewContainerId(appId, viewId, installationRevision),
-      captureIdentity: captureCurrentHostIdentityLease,
-      enabled: isNkappAdmissionEnabled,
-      isWindowCurrent: (id) =>
-        getShell()
-          .windows.all()
-          .some(({ page }) => page.id === id),
-      requireCandidate: (candidate) => fileViewers.requireViewFileViewer(candidate),
-      restoreCandidate: (candidate) => fileViewers.resolveRestoredViewFileViewer(candidate),
-      findToolCandidate: fileViewers.findToolFileViewer,
-      startCandidate: async (candidate) => {
-        await service.startMain(candidate);
-        return { success: true };
-      },
-      publishMetadata: (origin, metadata) => views.emitTo(origin, 'ui.file.opened', metadata),
-      closeView: async (scope, { mountId, routeId }, request) =>
-        views.requireBridge(scope).closeView(mountId, routeId, request),
-      observeClose: async (scope, { mountId, routeId }) =>
-        views.requireBridge(scope).requireCloseResult(mountId, routeId),
-      subscribeAdmission: getNkappAdmission().subscribe,
-      startStage: startNkappConnectionStage,
-    }),
-    addFileViewerSource(fileViewers.getCatalog),
-  ];
-  return () => disposeAll(disposals);
 }
