@@ -104,7 +104,7 @@ export class CurrentScope {
     this.taskChanged.emit(change);
   }
 
-  #followAttempt({ attempts, created, scope }: Period, attempt: CloudAttempt): void {
+  #followAttempt({ created, scope }: Period, attempt: CloudAttempt): void {
     const { operation, owner, resourceState, taskId } = attempt;
     const isCreated = operation === 'create' && resourceState === 'created';
     if (isCreated && taskId !== undefined && !created.has(taskId)) {

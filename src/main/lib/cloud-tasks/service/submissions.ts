@@ -80,7 +80,7 @@ export class CloudSubmissions {
   async create(owner: string, value: unknown, begin: Begin): Promise<CloudCreateResult> {
     const input = await this.#parse(cloudCreateTaskInputSchema, value, 'create');
     const { scope: _scope, attemptId: _id, ...draft } = input;
-    const { attempts, attempt } = await this.#submit({
+    const { attempt } = await this.#submit({
       owner,
       input,
       begin,
@@ -100,7 +100,7 @@ export class CloudSubmissions {
   async continue(owner: string, value: unknown, begin: Begin): Promise<CloudDelivery> {
     const input = await this.#parse(cloudContinueTaskInputSchema, value, 'continue');
     const { scope: _scope, taskId, attemptId, ...message } = input;
-    const { attempts, attempt } = await this.#submit({
+    const { attempt } = await this.#submit({
       owner,
       input,
       begin,
