@@ -18,7 +18,7 @@ import {
   resolveBindingKey,
   resolveBindingKeyCandidatesFromExt,
 } from './conversations.ts';
-import { type OngoingRequests, TeamsRuntime, type TeamsRuntimeOptions } from './teams-runtime.ts';
+import type { OngoingRequests, TeamsRuntime, TeamsRuntimeOptions } from './teams-runtime.ts';
 
 /** Connects a bot that the user has registered for Microsoft Teams, through the product's gateway. */
 export function createTeamsPlugin(
