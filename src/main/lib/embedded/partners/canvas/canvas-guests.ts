@@ -120,7 +120,10 @@ export class CanvasGuests {
       return undefined;
     });
     this.#leases.set(id, lease);
-    lease.releases.push(identity.onRevoke(release));
+    lease.releases.push(
+      identity.onRevoke(release),
+      group.onVisibilityChanged((isVisible) => send(lease, { type: 'visibility', isVisible })),
+    );
     this.#followGuest(lease, { guest, window, page, markReady });
     lease.timer = setTimeout(release, placementTimeoutMs).unref();
     if (!lease.current()) {
@@ -160,9 +163,6 @@ export class CanvasGuests {
           .openExternal(link)
           .catch((error: unknown) => this.#warn('Failed to open a link', error));
       }),
-      lease.group.onVisibilityChanged((isVisible) =>
-        send(lease, { type: 'visibility', isVisible }),
-      ),
     );
   }
 
