@@ -1,4 +1,6 @@
-import { CodedError } from '#shared/errors.ts';
+import * as z from 'zod';
+import { ContainedReadError } from '#main/lib/system/contained-files.ts';
+import { CodedError, errorCode } from '#shared/errors.ts';
 import type { DashboardStorageCode } from './types.ts';
 
 type DashboardErrorCode = 'invalidArtifact' | 'readFailed' | 'notFound' | 'conflict' | 'disabled';
@@ -38,4 +40,15 @@ export class DashboardStorageError extends CodedError {
   get isRecoverable(): boolean {
     return this.code !== 'not_found' && this.code !== 'invalid_registry';
   }
+}
+
+/** Returns the error as users learn of it. */
+export function toDashboardError(error: unknown): DashboardError {
+  if (error instanceof DashboardError) return error;
+  const isInvalid =
+    error instanceof z.ZodError ||
+    error instanceof SyntaxError ||
+    error instanceof ContainedReadError ||
+    errorCode(error) === 'ENOENT';
+  return new DashboardError(isInvalid ? 'invalidArtifact' : 'readFailed', { cause: error });
 }

@@ -26,8 +26,13 @@ import {
   readSnapshot,
   validateDashboardArtifact,
 } from './artifact.ts';
+import {
+  type DashboardClientMetadata,
+  type MetadataInput,
+  metadataSchema,
+} from './client-metadata.ts';
 import { localDisk } from './disk.ts';
-import { DashboardError } from './errors.ts';
+import { DashboardError, toDashboardError } from './errors.ts';
 import { removeDashboardRegistryEntry } from './execute-storage.ts';
 import {
   DASHBOARD_CLIENT_METADATA_FILE,
@@ -47,25 +52,6 @@ import type {
   DashboardPreview,
   DashboardRepository,
 } from './types.ts';
-
-const nullableText = z.string().nullable().default(null);
-/** What the application records in a dashboard folder. Agents never write it. */
-const metadataSchema = z.object({
-  id: dashboardIdSchema,
-  revision: z.int().min(0),
-  name: z.string().optional(),
-  chatId: nullableText,
-  subChatId: nullableText,
-  scheduledTaskId: nullableText,
-  deliveredFingerprint: nullableText,
-  manifestFingerprint: z.string().optional(),
-  deletedAt: z.iso.datetime().optional(),
-});
-type DashboardClientMetadata = z.infer<typeof metadataSchema>;
-type MetadataInput = z.input<typeof metadataSchema> & {
-  /** "manifest" if the dashboard declares its schedule itself, and so has no task of the application. */
-  scheduledTaskSource?: 'manifest' | 'client';
-};
 
 interface Deps {
   root: string;
@@ -388,16 +374,6 @@ function change(settings: DashboardSettings, command: DashboardSettingsCommand):
   return Object.fromEntries(
     command.operation === 'set' ? [...rest, [command.key, command.value]] : rest,
   );
-}
-
-function toDashboardError(error: unknown): DashboardError {
-  if (error instanceof DashboardError) return error;
-  const isInvalid =
-    error instanceof z.ZodError ||
-    error instanceof SyntaxError ||
-    error instanceof ContainedReadError ||
-    errorCode(error) === 'ENOENT';
-  return new DashboardError(isInvalid ? 'invalidArtifact' : 'readFailed', { cause: error });
 }
 
 let current: { key: string; repository: LocalDashboardRepository } | undefined;
