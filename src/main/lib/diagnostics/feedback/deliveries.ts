@@ -19,7 +19,8 @@ import {
 import { tryGetFeedbackDiagnosticRecorder } from '../timeline/timelines.ts';
 import { ANONYMOUS_FEEDBACK_SCOPE } from '../timeline/types.ts';
 import { FeedbackPendingStore } from './pending-store.ts';
-import { type FeedbackSubmission, FeedbackSubmissionService } from './submission-service.ts';
+import { FeedbackSubmissionService } from './submission-service.ts';
+import type { FeedbackSubmission } from './submission.ts';
 import { FeedbackSubmissionFiles } from './task-files.ts';
 import { FeedbackNetworkTransport } from './transport.ts';
 import { type FeedbackInitiate, type FeedbackRecord, REMOTE_LOG_ORIGIN } from './types.ts';

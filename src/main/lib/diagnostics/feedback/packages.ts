@@ -34,7 +34,8 @@ import {
   type FeedbackSubmissionScope,
 } from '../timeline/types.ts';
 import { describeFeedbackSource, getFeedbackDeliveryService } from './deliveries.ts';
-import { type FeedbackSubmissionService, toFeedbackFailureResult } from './submission-service.ts';
+import type { FeedbackSubmissionService } from './submission-service.ts';
+import { toFeedbackFailureResult } from './submission.ts';
 import { FeedbackAttachmentError } from './types.ts';
 
 /** Windows that were closed by force leave theirs behind. */

@@ -7,7 +7,7 @@ import { feedbackPath } from '#shared/diagnostics/feedback-wire.ts';
 import { eventually } from '#test/eventually.ts';
 import { startServer } from '#test/http-servers.ts';
 import { feedbackStaysHere } from './recipient.ts';
-import { toFeedbackFailureResult } from './submission-service.ts';
+import { toFeedbackFailureResult } from './submission.ts';
 import { createFeedbackComputer } from './test/feedback-computer.ts';
 
 const day = 24 * 60 * 60_000;

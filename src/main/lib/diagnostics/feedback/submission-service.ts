@@ -2,23 +2,18 @@ import { onNetworkReturned } from '#main/lib/network/network-return.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { Slots } from '#shared/async/slots.ts';
-import {
-  type FeedbackDeliveryItem,
-  type FeedbackFailureResult,
-  feedbackIdSchema,
-} from '#shared/diagnostics/feedback.ts';
+import type { FeedbackDeliveryItem } from '#shared/diagnostics/feedback.ts';
 import {
   type FeedbackDeliveryState,
   isDeliveryActive,
 } from '#shared/diagnostics/feedback-timeline.ts';
-import { errorCode } from '#shared/errors.ts';
-import { isRecord } from '#shared/json.ts';
-import type { FeedbackDiagnostics, FeedbackSubmissionScope } from '../timeline/types.ts';
+import type { FeedbackDiagnostics } from '../timeline/types.ts';
 import { FeedbackConfirmationScheduler } from './confirmation-scheduler.ts';
 import { DeliveryTimeline } from './delivery-timeline.ts';
 import { FeedbackDelivery, type FeedbackDeliveryDeps } from './feedback-delivery.ts';
 import { assertRequestId, FeedbackRecords, type FeedbackRecordsDeps } from './feedback-records.ts';
 import type { FeedbackPendingStore } from './pending-store.ts';
+import { createRecord, type FeedbackSubmission } from './submission.ts';
 import type { ArchiveSnapshot } from './task-files.ts';
 import {
   canRetry,
@@ -32,22 +27,6 @@ const dayMs = 24 * 60 * 60_000;
 const historyMs = 90 * dayMs;
 const defaultWaitMs = 10_000;
 const maxConcurrentDeliveries = 2;
-
-export interface FeedbackSubmission extends FeedbackSubmissionScope {
-  requestId: string;
-  diagnosticId?: string;
-  /** The files are copied, and may be deleted afterwards. */
-  zipPath: string;
-  imagePaths: readonly string[];
-  origin?: string;
-  /** Throws once the submission is not wanted any more. */
-  assertContext?: () => void;
-  /** Lets a repeated submission take over the files of an interrupted one. */
-  attachmentRecoveryBinding?: string;
-  chain: FeedbackRecord['chain'];
-  initiate: FeedbackRecord['initiate'];
-  trackingContext?: FeedbackRecord['trackingContext'];
-}
 
 interface ServiceDeps extends FeedbackRecordsDeps, FeedbackDeliveryDeps {
   /** Returns undefined if timelines are not available. */
@@ -372,47 +351,4 @@ export class FeedbackSubmissionService {
   #now(): number {
     return (this.#deps.now ?? Date.now)();
   }
-}
-
-function createRecord(submission: FeedbackSubmission, createdAt: string): FeedbackRecord {
-  const { requestId, diagnosticId, accountScope, endpoint, chain, initiate } = submission;
-  const { origin, attachmentRecoveryBinding, trackingContext } = submission;
-  return {
-    version: 2,
-    requestId,
-    ...(diagnosticId !== undefined && { diagnosticId }),
-    accountScope,
-    endpoint,
-    state: 'queued',
-    createdAt,
-    updatedAt: createdAt,
-    chain,
-    zipPath: '',
-    imagePaths: [],
-    imageURLs: [],
-    attempt: 0,
-    automaticRetryCount: 0,
-    nextAttemptAt: 0,
-    initiate,
-    ...(origin !== undefined && { origin }),
-    ...(attachmentRecoveryBinding !== undefined && { attachmentRecoveryBinding }),
-    ...(trackingContext && { trackingContext }),
-  };
-}
-
-/** Returns what a page learns of a submission that has failed. */
-export function toFeedbackFailureResult(error: unknown): FeedbackFailureResult {
-  const readId = (name: string): string | undefined =>
-    feedbackIdSchema.safeParse(isRecord(error) ? error[name] : undefined).data;
-  const [requestId, diagnosticId] = [readId('requestId'), readId('diagnosticId')];
-  const ownCode = errorCode(error);
-  const code = ownCode === 'ENOSPC' || ownCode === 'EDQUOT' ? 'DISK_FULL' : ownCode;
-  return {
-    success: false,
-    pending: false,
-    message: error instanceof Error ? error.message : 'Failed to submit feedback',
-    ...(code && { code }),
-    ...(requestId && { requestId }),
-    ...(diagnosticId && { diagnosticId }),
-  };
 }

@@ -11,7 +11,8 @@ import { temporaryDirectory } from '#test/temporary.ts';
 import type { FeedbackFailure, FeedbackSubmissionScope } from '../../timeline/types.ts';
 import { FeedbackPendingStore } from '../pending-store.ts';
 import type { FeedbackOperationResult } from '../feedback-records.ts';
-import { type FeedbackSubmission, FeedbackSubmissionService } from '../submission-service.ts';
+import { FeedbackSubmissionService } from '../submission-service.ts';
+import type { FeedbackSubmission } from '../submission.ts';
 import { FeedbackSubmissionFiles } from '../task-files.ts';
 import { FeedbackNetworkTransport } from '../transport.ts';
 
