@@ -1,16 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import {
-  type FeedbackFailureNotice,
-  feedbackDeliveryStates,
-  isDeliveryActive,
-} from '#shared/diagnostics/feedback-timeline.ts';
+import type { FeedbackFailureNotice } from '#shared/diagnostics/feedback-timeline.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
-import { toSafeUrl } from './feedback-redaction.ts';
 import { type FileSystem, isDiagnosticId, TimelineFiles } from './timeline-files.ts';
 import {
-  type TimelineEvent,
   type TimelineSnapshot,
   type TimelineSummary,
   timelineSchema,
@@ -18,6 +12,15 @@ import {
   toLabel,
   toSafeError,
 } from './timeline-record.ts';
+import {
+  append,
+  applyState,
+  createTimeline,
+  type NewEvent,
+  type Timeline,
+  toNotice,
+  toText,
+} from './timeline.ts';
 import type {
   FeedbackDiagnostics,
   FeedbackEvent,
@@ -32,27 +35,15 @@ const maxMemoryBytes = 1024 * 1024;
 const maxDiskTimelines = 50;
 const maxDiskBytes = 8 * 1024 * 1024;
 const maxTimelineBytes = 1024 * 1024;
-const maxEvents = 300;
 const maxBufferedChanges = 100;
 /** Changes are functions, so their size is that of the largest event. */
 const bufferedChangeBytes = 1500;
 const defaultPersistTimeoutMs = 100;
 const maxPersistTimeoutMs = 1000;
 const criticalEvent = /(?:^|[-.])(?:failed|completed|exported|export-started)$/;
-const requestIdPattern = /^[\w-]{1,80}$/;
-const finalStates: ReadonlySet<string | undefined> = new Set(['completed', 'expired']);
 
-type NewEvent = Omit<TimelineEvent, 'occurredAt' | 'sequence'>;
 /** A change of a timeline. Returns whether it changed anything. */
 type Change = (timeline: Timeline, time: string) => boolean;
-
-interface Timeline extends TimelineSnapshot {
-  /** Counts the changes. The other two tell which of them reached the file and the disk. */
-  revision: number;
-  persistedRevision: number;
-  syncedRevision: number;
-  directoryCreated: boolean;
-}
 
 /** Changes that arrived for a timeline that may still be restored from the disk. */
 interface Provisional {
@@ -105,42 +96,10 @@ export class FeedbackDiagnosticRecorder implements FeedbackDiagnostics {
     this.#writes = this.#restored;
   }
 
-  async start({
-    accountScope,
-    entrySource,
-    endpoint,
-  }: TimelineStart): Promise<{ diagnosticId: string }> {
+  async start(start: TimelineStart): Promise<{ diagnosticId: string }> {
     const diagnosticId = this.#newId();
     const time = this.#time();
-    const timeline: Timeline = {
-      summary: {
-        version: 1,
-        diagnosticId,
-        accountScope,
-        endpoint: endpoint === undefined ? undefined : toSafeUrl(endpoint),
-        ...(entrySource !== undefined && { entrySource: toLabel(entrySource) ?? 'unknown' }),
-        createdAt: time,
-        updatedAt: time,
-        keyStateChangedAt: time,
-        active: true,
-        savedLocally: false,
-        retryable: false,
-        notificationSequence: 0,
-        claimedSequence: 0,
-        acknowledgedSequence: 0,
-        requestedFailures: 0,
-        nextEventSequence: 1,
-        truncated: false,
-        incomplete: false,
-        droppedEvents: 0,
-        storage: 'memory',
-      },
-      events: [],
-      revision: 0,
-      persistedRevision: -1,
-      syncedRevision: -1,
-      directoryCreated: false,
-    };
+    const timeline = createTimeline(diagnosticId, start, time);
     append(timeline, { phase: 'preparation', event: 'started', critical: true }, time);
     this.#timelines.set(diagnosticId, timeline);
     await this.#persist(timeline, true);
@@ -460,65 +419,6 @@ export class FeedbackDiagnosticRecorder implements FeedbackDiagnostics {
     timeline.directoryCreated = false;
     timeline.persistedRevision = timeline.syncedRevision = -1;
   }
-}
-
-function append(timeline: Timeline, event: NewEvent, time: string): void {
-  const { summary, events } = timeline;
-  events.push({ ...event, occurredAt: time, sequence: summary.nextEventSequence });
-  summary.nextEventSequence += 1;
-  summary.updatedAt = time;
-  timeline.revision += 1;
-  if (events.length <= maxEvents) return;
-  const leastImportant = events.findIndex(({ critical }) => !critical);
-  events.splice(Math.max(leastImportant, 0), 1);
-  summary.truncated = true;
-  summary.droppedEvents += 1;
-}
-
-function applyState(timeline: Timeline, update: FeedbackStateUpdate, time: string): boolean {
-  const { summary } = timeline;
-  const before = JSON.stringify(summary);
-  const { state, savedLocally, retryable, endpoint, jupaOrigin, requestId } = update;
-  if (state !== undefined && feedbackDeliveryStates.includes(state)) {
-    if (state !== summary.state) summary.keyStateChangedAt = time;
-    summary.state = state;
-    summary.stateObservedAt = time;
-    if (!summary.completedAt) summary.active = isDeliveryActive(state);
-    if (finalStates.has(state)) summary.completedAt ??= time;
-  }
-  if (typeof savedLocally === 'boolean') summary.savedLocally = savedLocally;
-  if (typeof retryable === 'boolean') summary.retryable = retryable;
-  if (endpoint !== undefined) summary.endpoint = toSafeUrl(endpoint);
-  if (jupaOrigin !== undefined) {
-    const safeUrl = toSafeUrl(jupaOrigin);
-    summary.jupaOrigin = safeUrl && new URL(safeUrl).origin;
-  }
-  if (requestId !== undefined && requestIdPattern.test(requestId)) summary.requestId ??= requestId;
-  if (JSON.stringify(summary) === before) return false;
-  summary.updatedAt = time;
-  timeline.revision += 1;
-  return true;
-}
-
-/** Returns the notice of the latest failure, or undefined if there is none or the feedback arrived after all. */
-function toNotice(summary: TimelineSummary): FeedbackFailureNotice | undefined {
-  const { latestFailure, diagnosticId, requestId, savedLocally, retryable } = summary;
-  if (!latestFailure || summary.state === 'completed') return undefined;
-  const { error, ...failure } = latestFailure;
-  return {
-    diagnosticId,
-    ...(requestId && { requestId }),
-    sequence: summary.notificationSequence,
-    ...failure,
-    ...error,
-    message: error.message ?? 'Feedback operation failed.',
-    savedLocally,
-    retryable,
-  };
-}
-
-function toText({ summary, events }: TimelineSnapshot): string {
-  return JSON.stringify({ summary: { ...summary, storage: 'disk' }, events });
 }
 
 function definedCounts(event: FeedbackEvent): Partial<NewEvent> {
