@@ -1,7 +1,5 @@
-import * as z from 'zod';
 import type { OpenConnection } from '#platform/sandbox-network/open-connection.ts';
 import { CLOSE_CODE, MAX_FRAME_BYTES } from '#shared/cloud-sessions/protocol.ts';
-import { parseJson } from '#shared/json.ts';
 import { createModeContentRoutes } from './app-modes/mode-content.ts';
 import { readAddressMap } from './backend.ts';
 import { ConfigurationService } from './configuration/configuration-service.ts';
@@ -16,12 +14,12 @@ import { AppModeService } from './app-modes/app-mode-service.ts';
 import { ConnectorMarket } from './connector-market/connector-market.ts';
 import { CloudScheduler } from './cloud-scheduler/cloud-scheduler.ts';
 import { createSchedulerRoutes } from './cloud-scheduler/scheduler-routes.ts';
-import { json, HttpError, type Route } from './core/call.ts';
-import { faultSchema, FaultInjector } from './core/fault-injector.ts';
+import { controlRoutes } from './control-routes.ts';
+import type { Route } from './core/call.ts';
+import { FaultInjector } from './core/fault-injector.ts';
 import type { InstanceLifetime } from './core/instance-lifetime.ts';
 import { Router } from './core/router.ts';
 import { SocketRouter } from './core/sockets.ts';
-import { isSameSecret } from '#platform/system/same-secret.ts';
 import { ComputerTasks } from './devices/computer-tasks.ts';
 import { DeviceService } from './devices/device-service.ts';
 import { FileTransfers } from './devices/file-transfers.ts';
@@ -37,17 +35,14 @@ import { HttpdnsService } from './httpdns/httpdns-service.ts';
 import { MarketPages } from './market-pages/market-pages.ts';
 import { MemoryService } from './memory/memory-service.ts';
 import { createModelActivityRoute } from './models/model-activities.ts';
-import { modelAnswerSchema } from './models/model-answer.ts';
 import { imGatewayRoutes } from './im-gateway/im-gateway-routes.ts';
 import { ModelGateway } from './models/model-gateway.ts';
 import type { ModelSettings } from './models/model-server.ts';
-import { Inbox, newMessageSchema } from './notification-center/inbox.ts';
-import {
-  NotificationService,
-  pushedEventSchema,
-} from './notification-center/notification-service.ts';
+import { Inbox } from './notification-center/inbox.ts';
+import { NotificationService } from './notification-center/notification-service.ts';
 import { OpenPlatform } from './open-platform/open-platform.ts';
 import { NotebookService } from './knowledge-bases/notebook-service.ts';
+import { SessionRoutes } from './sessions/session-routes.ts';
 import { UsageService } from './usage/usage-service.ts';
 import { ReferenceKitMarket } from './reference-kits/kit-market.ts';
 import {
@@ -68,7 +63,7 @@ import { SessionService } from './sessions/session-service.ts';
 import { type SessionHeartbeat, SessionSockets } from './sessions/session-sockets.ts';
 import type { SessionFiles } from './sessions/session-store.ts';
 import { SlotService } from './scheduled-tasks/slot-service.ts';
-import { Accounts, type AccountsOptions, bearerOf } from './sign-in/accounts.ts';
+import { Accounts, type AccountsOptions } from './sign-in/accounts.ts';
 import type { Messenger } from './sign-in/qr-sign-in.ts';
 import { SignInService } from './sign-in/sign-in-service.ts';
 import { SiteSignOn } from './sign-on/site-sign-on.ts';
@@ -198,8 +193,6 @@ export function createServices(options: ServicesOptions): Services {
   const sessions = new SessionService({
     taskRunner: options.agentFolder === undefined ? undefined : backgroundTasks.runner,
     ...options,
-    accounts,
-    computerTasks,
   });
   const schedules = new CloudScheduler({
     ...options,
@@ -302,7 +295,7 @@ export function createServices(options: ServicesOptions): Services {
     ...feedback.routes,
     ...new QuestionnaireService({ ...options, accounts, accountSettings: settings }).routes,
     ...new SlotService({ accounts }).routes,
-    ...sessions.routes,
+    ...new SessionRoutes({ sessions, accounts, computerTasks }).routes,
     ...devices.routes,
     ...directory.routes,
     ...createSidebarOrderRoutes({ ...options, accounts, devices }),
@@ -349,89 +342,4 @@ export function createServices(options: ServicesOptions): Services {
   ];
   const siteRouter = new Router(siteRoutes, { isPublic: true });
   return { ...services, router, siteRouter };
-}
-
-const configurationValueSchema = z.strictObject({
-  namespace: z.string(),
-  key: z.string(),
-  value: z.unknown(),
-});
-
-const settingsChangeSchema = z.strictObject({ identity: z.string(), change: z.looseObject({}) });
-
-const inboxRequestSchema = z.strictObject({ identity: z.string(), message: newMessageSchema });
-
-const deviceReviewSchema = z.strictObject({
-  identity: z.string(),
-  status: z.enum(['approved', 'rejected']),
-});
-
-/** What an organisation requires of its members from now on. */
-const requiredResourcesSchema = z.strictObject({
-  organisation: z.string(),
-  skills: z.array(z.string()).default([]),
-  plugins: z.array(z.string()).default([]),
-  connectors: z.array(z.string()).default([]),
-  entries: z.array(z.unknown()).default([]),
-});
-
-/** Returns the routes by which tests in other processes control the services. */
-function controlRoutes(services: Omit<Services, 'router' | 'siteRouter'>, token: string): Route[] {
-  const control = <Input>(
-    path: string,
-    schema: z.ZodType<Input>,
-    act: (input: Input) => unknown,
-  ): Route => ({
-    method: 'POST',
-    path: `/control/${path}`,
-    handle: (call) => {
-      if (!isSameSecret(bearerOf(call), token)) {
-        throw new HttpError('UNAUTHORIZED', json({ error: 'invalid_token' }, 401));
-      }
-      const input = schema.safeParse(parseJson(call.body.toString()));
-      if (!input.success) return json({ error: input.error.message }, 400);
-      return json(act(input.data) ?? {});
-    },
-  });
-  return [
-    control('answers', z.array(modelAnswerSchema), (answers) => services.models.arrange(answers)),
-    control('faults', z.array(faultSchema), (faults) => services.faultInjector.arrange(faults)),
-    control('requests', z.strictObject({ path: z.string() }), ({ path }) =>
-      services.faultInjector.received.filter((request) => request.path === path),
-    ),
-    control(
-      'notifications',
-      z.strictObject({ userId: z.string(), event: pushedEventSchema }),
-      ({ userId, event }) => services.notifications.push(userId, event),
-    ),
-    control('inbox', inboxRequestSchema, ({ identity, message }) =>
-      services.inbox.send(identity, message),
-    ),
-    control('request-logs', z.strictObject({ identity: z.string() }), ({ identity }) => {
-      const { id, userId } = services.accounts.identities.find(({ id }) => id === identity) ?? {};
-      if (id && userId) services.devices.requestLogs(id, userId);
-    }),
-    control('account-settings', settingsChangeSchema, ({ identity, change }) =>
-      services.accountSettings.update(identity, change),
-    ),
-    control('review-devices', deviceReviewSchema, ({ identity, status }) =>
-      services.trustedDevices.review(identity, status),
-    ),
-    control('organisation-market', requiredResourcesSchema, ({ organisation, ...required }) =>
-      services.organisationMarket.states.update(organisation, () => ({ required })),
-    ),
-    control('revoke-app-signing-key', z.strictObject({}), () => services.appMarket.keys.revoke()),
-    control('cut-connections', z.strictObject({}), () => services.sockets.cut()),
-    control('expire-tokens', z.strictObject({}), () => services.accounts.expireTokens()),
-    control('configuration', configurationValueSchema, ({ namespace, key, value }) =>
-      services.configuration.set(namespace, key, value),
-    ),
-    // For tests that share the services. The application signs out before it, and in again after it.
-    control('begin-anew', z.strictObject({}), () => {
-      services.models.forgetArranged();
-      services.faultInjector.clear();
-      services.configuration.restoreDefaults();
-      services.accounts.replaceLocalUser();
-    }),
-  ];
 }

@@ -35,7 +35,7 @@ function start(folder = temporaryDirectory(), sessionFiles?: SessionFiles) {
   const accounts = new Accounts(options);
   const tokens = accounts.signIn(accounts.identities[0]);
   const runner = new EchoRunner();
-  const sessions = new SessionService({ accounts, folder, taskRunner: runner, sessionFiles });
+  const sessions = new SessionService({ folder, taskRunner: runner, sessionFiles });
   const scheduler = new CloudScheduler({ folder, accounts, sessions, assertResources() {} });
   const stop = () => scheduler.dispose();
   onTestFinished(stop);

@@ -70,3 +70,16 @@ export class SocketRouter {
 function refuse(connection: Duplex, status: number): void {
   connection.end(`HTTP/1.1 ${status} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
 }
+
+/** Pings a client from time to time while it may stay connected. One that does not answer is disconnected. */
+export function pingClient(socket: WebSocket, intervalMs: number, mayStay: () => boolean): void {
+  let isAlive = true;
+  socket.on('pong', () => (isAlive = true));
+  const timer = setInterval(() => {
+    if (!isAlive) return socket.terminate();
+    if (!mayStay()) return;
+    isAlive = false;
+    socket.ping();
+  }, intervalMs);
+  socket.on('close', () => clearInterval(timer));
+}

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
-import * as z from 'zod';
+import type * as z from 'zod';
 import { Emitter } from '#shared/async/emitter.ts';
 import {
-  type ConnectionView,
   connectDeviceSchema,
   deleteDeviceSchema,
   DEVICE_SOCKET_PATH,
@@ -31,14 +30,16 @@ import {
 } from '#shared/device-sync/push-pack.ts';
 import { parseJson } from '#shared/json.ts';
 import { json, type Route } from '../core/call.ts';
-import type { SocketRoute } from '../core/sockets.ts';
+import { pingClient, type SocketRoute } from '../core/sockets.ts';
 import type { Access, Accounts } from '../sign-in/accounts.ts';
+import { accept, type Answer, answerCall, type Handler, parsed, refuse } from './device-calls.ts';
 import {
   DeviceConnection,
   deviceOffline,
   DeviceRequestError,
   PushQueue,
 } from './device-connection.ts';
+import { DeviceLinks } from './device-links.ts';
 import { DeviceSessions } from './device-sessions.ts';
 import { type Device, DeviceStore, toDeviceView } from './device-store.ts';
 import { DiscoverySigner } from './discovery.ts';
@@ -55,13 +56,6 @@ interface Options {
   pingIntervalMs?: number;
 }
 
-interface Answer {
-  status: number;
-  body: object;
-}
-
-type Handler = (caller: Device, body: unknown) => Answer;
-
 /** Knows the user's computers and phones, and leads requests, events and pushes between them. */
 export class DeviceService {
   /** Emits after a device has changed. Whoever serves a deleted device stops at once. */
@@ -74,14 +68,21 @@ export class DeviceService {
   readonly #connections = new Map<string, DeviceConnection>();
   readonly #onlinePhones = new Set<string>();
   readonly #pushes = new Map<string, PushQueue>();
-  /** The connections between computers, by identity, controller and target. */
-  readonly #links = new Map<string, ConnectionView>();
+  readonly #links: DeviceLinks;
 
   constructor({ folder, accounts, pingIntervalMs = 20_000 }: Options) {
     this.#accounts = accounts;
     this.#store = new DeviceStore(folder);
     this.#signer = new DiscoverySigner(folder);
     this.#pingIntervalMs = pingIntervalMs;
+    this.#links = new DeviceLinks((identityId, link) =>
+      this.#pushToOnline(identityId, {
+        streamId: DEVICE_STREAM,
+        eventType: DEVICE_EVENT.connection,
+        eventKey: link.targetDeviceId,
+        data: encodeConnectionView(link),
+      }),
+    );
     this.sessions = new DeviceSessions({
       ask: (...request) => this.request(...request),
     });
@@ -270,20 +271,12 @@ export class DeviceService {
         if (device.name !== description.name) this.#announce(device, 'name');
       } else if (!device || !isCurrent()) connection.close(GATEWAY_CLOSE_CODE.invalidFrame);
       else if (frame.data.type !== 'call') this.#receive(connection, device, frame.data);
-      else if (hasAccess()) this.#answer(connection, device, frame.data);
+      else if (hasAccess()) connection.send(answerCall(this.#handlers, device, frame.data));
     };
     socket.on('message', (data: Buffer, isBinary) => guard(() => receive(data, isBinary)));
 
-    let isAlive = true;
-    socket.on('pong', () => (isAlive = true));
-    const heartbeat = setInterval(() => {
-      if (!isAlive) return socket.terminate();
-      if (!hasAccess()) return;
-      isAlive = false;
-      socket.ping();
-    }, this.#pingIntervalMs);
+    pingClient(socket, this.#pingIntervalMs, hasAccess);
     socket.on('close', () => {
-      clearInterval(heartbeat);
       if (!device || !isCurrent()) return;
       const key = keyOf(identityId, device.id);
       this.#connections.delete(key);
@@ -317,25 +310,6 @@ export class DeviceService {
   ): void {
     if (frame.type === 'response') connection.settle(frame);
     else this.#pushesOf(keyOf(identityId, id)).acknowledge(frame.mid, frame.status);
-  }
-
-  #answer(
-    connection: DeviceConnection,
-    device: Device,
-    { id, route, payload }: Extract<DeviceFrame, { type: 'call' }>,
-  ): void {
-    const handle = Object.hasOwn(this.#handlers, route) ? this.#handlers[route] : undefined;
-    let answer: Answer;
-    try {
-      answer =
-        handle?.(device, parseJson(Buffer.from(payload, 'base64').toString())) ??
-        refuse(404, 'UNKNOWN_ROUTE');
-    } catch (error) {
-      console.error(`Local services: ${route} failed.`, error);
-      answer = refuse(500, 'INTERNAL');
-    }
-    const body = Buffer.from(JSON.stringify(answer.body)).toString('base64');
-    connection.send({ type: 'answer', id, status: answer.status, payload: body });
   }
 
   readonly #handlers: Record<string, Handler> = {
@@ -395,13 +369,8 @@ export class DeviceService {
     };
     // A computer knows everything about itself but a name that was given elsewhere.
     this.#pushToOnline(identityId, event, kind === 'name' ? undefined : deviceId);
-    if (kind === 'deleted') this.#updateLinks(device, 'DELETED');
-    else this.#updateLinks(device, device.connectable ? 'ACTIVE' : 'DISABLED');
-  }
-
-  #pushToOnline(identityId: string, event: PushEvent, exceptId?: string): void {
-    for (const { deviceId, presence } of this.list(identityId))
-      if (presence === 'online' && deviceId !== exceptId) this.push(identityId, [event], deviceId);
+    if (kind === 'deleted') this.#links.update(device, 'DELETED');
+    else this.#links.update(device, device.connectable ? 'ACTIVE' : 'DISABLED');
   }
 
   #connect({ identityId, id: controllerDeviceId }: Device, targetDeviceId: string): Answer {
@@ -410,59 +379,15 @@ export class DeviceService {
     if (!isOpen || targetDeviceId === controllerDeviceId) return refuse(409, 'NOT_CONNECTABLE');
     if (!this.#connections.has(keyOf(identityId, targetDeviceId)))
       return refuse(503, 'DEVICE_OFFLINE');
-    const key = JSON.stringify([identityId, controllerDeviceId, targetDeviceId]);
-    const known = this.#links.get(key);
-    if (known?.status === 'ACTIVE') return accept({ connection: known });
-    const now = Date.now();
-    const ids = { targetDeviceId, controllerDeviceId };
-    const updatedAt = Math.max(now, (known?.updatedAt ?? 0) + 1);
-    const link = { ...ids, status: 'ACTIVE', createdAt: known?.createdAt ?? now, updatedAt };
-    this.#links.set(key, link);
-    this.#announceLink(identityId, link);
-    return accept({ connection: link });
+    return accept({ connection: this.#links.open(identityId, controllerDeviceId, targetDeviceId) });
   }
 
-  /** Has the connections to a computer follow whether it accepts them. */
-  #updateLinks({ identityId, id }: Device, status: string): void {
-    for (const [key, link] of this.#links) {
-      const [owner] = JSON.parse(key) as string[];
-      const isOurs = owner === identityId && link.targetDeviceId === id;
-      if (!isOurs || link.status === status || link.status === 'DELETED') continue;
-      // Of two changes at the same time, computers would keep the one that ends the connection.
-      const changed = { ...link, status, updatedAt: Math.max(Date.now(), link.updatedAt + 1) };
-      this.#links.set(key, changed);
-      this.#announceLink(identityId, changed);
-    }
-  }
-
-  #announceLink(identityId: string, link: ConnectionView): void {
-    this.#pushToOnline(identityId, {
-      streamId: DEVICE_STREAM,
-      eventType: DEVICE_EVENT.connection,
-      eventKey: link.targetDeviceId,
-      data: encodeConnectionView(link),
-    });
+  #pushToOnline(identityId: string, event: PushEvent, exceptId?: string): void {
+    for (const { deviceId, presence } of this.list(identityId))
+      if (presence === 'online' && deviceId !== exceptId) this.push(identityId, [event], deviceId);
   }
 }
 
 function keyOf(identityId: string, deviceId: string): string {
   return JSON.stringify([identityId, deviceId]);
-}
-
-function accept(body: object = {}): Answer {
-  return { status: 200, body };
-}
-
-function refuse(status: number, code: string): Answer {
-  return { status, body: { code } };
-}
-
-function parsed<Body>(
-  schema: z.core.$ZodType<Body>,
-  handle: (caller: Device, body: Body) => Answer,
-): Handler {
-  return (caller, body) => {
-    const request = z.safeParse(schema, body);
-    return request.success ? handle(caller, request.data) : refuse(400, 'INVALID_REQUEST');
-  };
 }

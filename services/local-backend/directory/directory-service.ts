@@ -77,14 +77,9 @@ export class DirectoryService {
       this.#route('GET', METADATA_PATH.preferences, ({ identity }) =>
         this.#openStore().readPreferences(identity.id),
       ),
-      this.#route('PATCH', METADATA_PATH.preferences, ({ identity }, call) => {
-        const change = readBody(call, sidebarPreferencesSchema);
-        const preferences = { ...this.#openStore().readPreferences(identity.id), ...change };
-        this.#openStore().writePreferences(identity.id, preferences);
-        const event = { eventType: SIDEBAR_SORT_CHANGED, eventKey: '', data: new Uint8Array() };
-        this.#options.devices.push(identity.id, [{ streamId: METADATA_STREAM, ...event }]);
-        return preferences;
-      }),
+      this.#route('PATCH', METADATA_PATH.preferences, ({ identity }, call) =>
+        this.#changePreferences(identity.id, readBody(call, sidebarPreferencesSchema)),
+      ),
       this.#list(projects, ({ type }) => type === 'session_project'),
       this.#list(
         `${project}/sessions`,
@@ -145,6 +140,17 @@ export class DirectoryService {
         toComputer: (call) => ['archiveSession', { sessionId: call.params.id }],
       }),
     ];
+  }
+
+  #changePreferences(
+    identityId: string,
+    change: z.infer<typeof sidebarPreferencesSchema>,
+  ): z.infer<typeof sidebarPreferencesSchema> {
+    const preferences = { ...this.#openStore().readPreferences(identityId), ...change };
+    this.#openStore().writePreferences(identityId, preferences);
+    const event = { eventType: SIDEBAR_SORT_CHANGED, eventKey: '', data: new Uint8Array() };
+    this.#options.devices.push(identityId, [{ streamId: METADATA_STREAM, ...event }]);
+    return preferences;
   }
 
   close(): void {

@@ -72,38 +72,16 @@ export class NotebookService {
   }
 
   get routes(): Route[] {
-    const route = (
-      method: Route['method'],
-      routePath: string,
-      handle: (access: Access, call: Call) => unknown,
-    ): Route =>
-      this.#accounts.route(method, `${notebookServicePath}${routePath}`, async (access, call) =>
-        json(await handle(access, call)),
-      );
-    /** Answers 404 to anybody who is not a member, so that ids cannot be probed. */
-    const onNotebook = (
-      method: Route['method'],
-      routePath: string,
-      handle: (request: NotebookCall) => unknown,
-      roles = ['owner', 'editor', 'viewer'],
-    ): Route =>
-      route(method, `/notebooks/:id${routePath}`, ({ identity }, call) => {
-        const state = this.#open();
-        const notebook = state.store.findNotebook(call.params.id ?? '', identity.id);
-        if (!notebook) throw refusal(404, 'NOTEBOOK_NOT_FOUND');
-        if (!roles.includes(notebook.role)) throw refuse(403, 'insufficient notebook permission');
-        return handle({ ...state, call, identity, notebook });
-      });
     const writers = ['owner', 'editor'];
     const owner = ['owner'];
     const accounts = this.#accounts;
     return [
       this.#files.route,
-      route('GET', '/upload-config', () => uploadConfig),
-      route('GET', '/notebooks', ({ identity }, call) =>
+      this.#route('GET', '/upload-config', () => uploadConfig),
+      this.#route('GET', '/notebooks', ({ identity }, call) =>
         listPage(this.#open().store.listNotebooks(identity.id, 'owned').map(toNotebook), call),
       ),
-      route('GET', '/shared-notebooks', ({ identity }, call) => {
+      this.#route('GET', '/shared-notebooks', ({ identity }, call) => {
         const notebooks = this.#open().store.listNotebooks(identity.id, 'shared').map(toNotebook);
         return listPage(
           notebooks.map((notebook) => ({ notebook })),
@@ -111,8 +89,8 @@ export class NotebookService {
         );
       }),
       // Nobody publishes notebooks here.
-      route('GET', '/featured-notebooks', () => ({ notebooks: [], totalSize: 0 })),
-      route('POST', '/notebooks', ({ identity }, call) => {
+      this.#route('GET', '/featured-notebooks', () => ({ notebooks: [], totalSize: 0 })),
+      this.#route('POST', '/notebooks', ({ identity }, call) => {
         const { store } = this.#open();
         const { title } = readJson(call, titleSchema);
         const id = store.createNotebook(title, {
@@ -121,47 +99,75 @@ export class NotebookService {
         });
         return toNotebook(store.findNotebook(id, identity.id)!);
       }),
-      onNotebook('GET', '', ({ notebook }) => toNotebook(notebook)),
-      onNotebook('PATCH', '', rename, owner),
-      onNotebook('DELETE', '', deleteNotebook, owner),
-      onNotebook('GET', '/sources', listSources),
-      onNotebook('POST', '/sources', addFile, writers),
-      onNotebook('POST', '/links', addLink, writers),
-      onNotebook('POST', '/delete-sources', deleteSources, writers),
-      onNotebook('GET', '/sources/:sourceId', (request) => toSource(requireSource(request))),
-      onNotebook('POST', '/sources/:sourceId/retry', retry, writers),
-      onNotebook('GET', '/sources/:sourceId/content', (request) => ({
+      this.#onNotebook('GET', '', ({ notebook }) => toNotebook(notebook)),
+      this.#onNotebook('PATCH', '', rename, owner),
+      this.#onNotebook('DELETE', '', deleteNotebook, owner),
+      this.#onNotebook('GET', '/sources', listSources),
+      this.#onNotebook('POST', '/sources', addFile, writers),
+      this.#onNotebook('POST', '/links', addLink, writers),
+      this.#onNotebook('POST', '/delete-sources', deleteSources, writers),
+      this.#onNotebook('GET', '/sources/:sourceId', (request) => toSource(requireSource(request))),
+      this.#onNotebook('POST', '/sources/:sourceId/retry', retry, writers),
+      this.#onNotebook('GET', '/sources/:sourceId/content', (request) => ({
         sections: request.store.readSections(requireSource(request).id),
       })),
-      onNotebook('GET', '/sources/:sourceId/download', (request) => {
+      this.#onNotebook('GET', '/sources/:sourceId/download', (request) => {
         const { id, mimeType } = requireSource(request);
         const type = mimeType ?? 'application/octet-stream';
         return { url: request.files.createLink(id, type, request.call) };
       }),
-      onNotebook('GET', '/cards', listCards),
-      onNotebook('POST', '/cards', addCard, writers),
-      onNotebook('PATCH', '/cards/:sourceId', changeCard, writers),
-      onNotebook('GET', '/members', ({ store, notebook }) =>
+      this.#onNotebook('GET', '/cards', listCards),
+      this.#onNotebook('POST', '/cards', addCard, writers),
+      this.#onNotebook('PATCH', '/cards/:sourceId', changeCard, writers),
+      this.#onNotebook('GET', '/members', ({ store, notebook }) =>
         describeMembers(store.listMembers(notebook.id), accounts.identities),
       ),
-      onNotebook(
+      this.#onNotebook(
         'POST',
         '/members',
         ({ store, notebook, call }) => addMember({ store, notebook, call }, accounts.identities),
         owner,
       ),
-      onNotebook(
+      this.#onNotebook(
         'DELETE',
         '/members/:userId',
         ({ store, notebook, call }) => removeMember({ store, notebook, call }, accounts.identities),
         owner,
       ),
-      onNotebook('POST', '/retrieve', ({ store, notebook, call }) => {
+      this.#onNotebook('POST', '/retrieve', ({ store, notebook, call }) => {
         const { query, topK, maxResults } = readJson(call, retrievalRequestSchema);
         const limit = Math.min(topK, maxResults);
         return { passages: store.findPassages(notebook.id, query, limit) };
       }),
     ];
+  }
+
+  #route(
+    method: Route['method'],
+    routePath: string,
+    handle: (access: Access, call: Call) => unknown,
+  ): Route {
+    return this.#accounts.route(
+      method,
+      `${notebookServicePath}${routePath}`,
+      async (access, call) => json(await handle(access, call)),
+    );
+  }
+
+  /** Answers 404 to anybody who is not a member, so that ids cannot be probed. */
+  #onNotebook(
+    method: Route['method'],
+    routePath: string,
+    handle: (request: NotebookCall) => unknown,
+    roles = ['owner', 'editor', 'viewer'],
+  ): Route {
+    return this.#route(method, `/notebooks/:id${routePath}`, ({ identity }, call) => {
+      const state = this.#open();
+      const notebook = state.store.findNotebook(call.params.id ?? '', identity.id);
+      if (!notebook) throw refusal(404, 'NOTEBOOK_NOT_FOUND');
+      if (!roles.includes(notebook.role)) throw refuse(403, 'insufficient notebook permission');
+      return handle({ ...state, call, identity, notebook });
+    });
   }
 
   /** Opens the database at the first use. Most accounts have no notebooks. */

@@ -1,10 +1,6 @@
 import { once } from 'node:events';
 import * as z from 'zod';
 import { parseJson } from '#shared/json.ts';
-import { pageTexts } from '#shared/locale/page-texts.ts';
-import { createTranslator, type TextKey } from '#shared/locale/translate.ts';
-import { toTextLanguage } from '#shared/locale/texts.ts';
-import { NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
 import { type Call, HttpError, json, languageOf, type Reply, type Route } from '../core/call.ts';
 import { DeviceRequestError } from '../devices/device-connection.ts';
 import type { DeviceService } from '../devices/device-service.ts';
@@ -12,7 +8,7 @@ import { sendFile } from '../devices/file-transfers.ts';
 import type { FeedbackService } from '../feedback/feedback-service.ts';
 import { SessionError, toSessionError } from '../sessions/session-service.ts';
 import { computerPath, type computerSchema } from './address-check.ts';
-import { type AccessAnswer, createPageScript, type PageTexts } from './page-script.ts';
+import { type AccessAnswer, createPageScript } from './page-script.ts';
 import { pageStyle } from './page-style.ts';
 import {
   fileRequestSchema,
@@ -21,6 +17,7 @@ import {
   phoneMessageSchema,
   type PhoneTasks,
 } from './phone-tasks.ts';
+import { renderPage } from './render-page.ts';
 
 export interface Phone {
   identityId: string;
@@ -60,39 +57,6 @@ const heartbeatMs = 15_000;
 /** A phone that changes from one task to another stays online. */
 const farewellMs = 5000;
 
-const policy = [
-  "default-src 'none'",
-  "script-src 'self'",
-  "style-src 'self'",
-  "connect-src 'self'",
-  "form-action 'none'",
-  "frame-ancestors 'none'",
-  "base-uri 'none'",
-].join('; ');
-
-/** The actions of the tools that do not say themselves how to show their calls. */
-const actionsOfTools = {
-  Bash: 'run',
-  Read: 'read',
-  Write: 'write',
-  Edit: 'edit',
-  Glob: 'findFiles',
-  Grep: 'search',
-  WebFetch: 'openPage',
-  [NETWORK_ACCESS_TOOL]: 'openPage',
-  Skill: 'useSkill',
-  Agent: 'delegate',
-  AskUserQuestion: 'ask',
-  publish_page: 'publishPage',
-} as const;
-
-/** Returns every action that a tool can name to show its calls. */
-function listActions(): string[] {
-  return Object.keys(pageTexts).flatMap(
-    (key) => /^chat\.step\.(\w+)\.request$/.exec(key)?.[1] ?? [],
-  );
-}
-
 /** Serves the phone's page, and what it asks for. */
 export class PhonePage {
   readonly #deps: Deps;
@@ -110,12 +74,6 @@ export class PhonePage {
 
   get routes(): Route[] {
     const { tasks } = this.#deps;
-    const page = (method: 'GET' | 'POST', path: string, handle: Route['handle']): Route => ({
-      method,
-      path,
-      isPage: true,
-      handle,
-    });
     const file = (path: string, type: string, body: string): Route =>
       page('GET', path, () => ({
         headers: { 'content-type': `${type}; charset=utf-8`, 'cache-control': 'no-cache' },
@@ -147,17 +105,9 @@ export class PhonePage {
         await this.#stream(call, phone, lists, (list) => ({ data: list }));
         return undefined;
       }),
-      page('POST', '/api/tasks', async (call) => {
-        const phone = this.#requirePhone(call);
-        requireOwnPage(call, phone.address);
-        const request = newTaskSchema.safeParse(parseJson(call.body.toString()));
-        if (!request.success) return refuse(400, 'INVALID_REQUEST');
-        try {
-          return json({ id: await tasks.create(phone.identityId, request.data) });
-        } catch (error) {
-          return replyTo(error);
-        }
-      }),
+      this.#post('/api/tasks', newTaskSchema, async (phone, request) => ({
+        id: await tasks.create(phone.identityId, request),
+      })),
       page('GET', '/api/events', async (call) => {
         const phone = this.#requirePhone(call);
         const id = call.url.searchParams.get('task') ?? '';
@@ -171,32 +121,16 @@ export class PhonePage {
         });
         return undefined;
       }),
-      page('POST', '/api/messages', async (call) => {
-        const phone = this.#requirePhone(call);
-        requireOwnPage(call, phone.address);
-        const message = phoneMessageSchema.safeParse(parseJson(call.body.toString()));
-        if (!message.success) return refuse(400, 'INVALID_REQUEST');
-        if (!tasks.find(phone.identityId, message.data.params.sessionId))
-          return refuse(404, 'SESSION_NOT_FOUND');
-        try {
-          await tasks.send(phone.identityId, message.data);
-          return json({});
-        } catch (error) {
-          return replyTo(error);
-        }
+      this.#post('/api/messages', phoneMessageSchema, async ({ identityId }, message) => {
+        if (!tasks.find(identityId, message.params.sessionId))
+          throw new SessionError('SESSION_NOT_FOUND');
+        await tasks.send(identityId, message);
+        return {};
       }),
-      page('POST', '/api/files', async (call) => {
-        const phone = this.#requirePhone(call);
-        requireOwnPage(call, phone.address);
-        const request = fileRequestSchema.safeParse(parseJson(call.body.toString()));
-        if (!request.success) return refuse(400, 'INVALID_REQUEST');
+      this.#post('/api/files', fileRequestSchema, async (phone, request, call) => {
         const signal = AbortSignal.any([call.signal, phone.signal]);
-        try {
-          const { id } = await tasks.fetchFile(phone.identityId, request.data, signal);
-          return json({ id });
-        } catch (error) {
-          return replyTo(error);
-        }
+        const { id } = await tasks.fetchFile(phone.identityId, request, signal);
+        return { id };
       }),
       page('GET', '/api/files/:id', async (call) => {
         const phone = this.#requirePhone(call);
@@ -206,6 +140,25 @@ export class PhonePage {
         return undefined;
       }),
     ];
+  }
+
+  /** Returns the route of what a phone asks its user's tasks for. */
+  #post<Request>(
+    path: string,
+    schema: z.ZodType<Request>,
+    handle: (phone: Phone, request: Request, call: Call) => Promise<object>,
+  ): Route {
+    return page('POST', path, async (call) => {
+      const phone = this.#requirePhone(call);
+      requireOwnPage(call, phone.address);
+      const request = schema.safeParse(parseJson(call.body.toString()));
+      if (!request.success) return refuse(400, 'INVALID_REQUEST');
+      try {
+        return json(await handle(phone, request.data, call));
+      } catch (error) {
+        return replyTo(error);
+      }
+    });
   }
 
   #pair(call: Call): Reply {
@@ -282,6 +235,10 @@ export class PhonePage {
   }
 }
 
+function page(method: 'GET' | 'POST', path: string, handle: Route['handle']): Route {
+  return { method, path, isPage: true, handle };
+}
+
 function refuse(status: number, code: string): Reply {
   return json({ code }, status);
 }
@@ -324,132 +281,4 @@ function describePhone({ headers }: Call): Pick<Phone, 'name' | 'platform'> {
     'web',
   ];
   return { name, platform };
-}
-
-function renderPage(language: string): Reply {
-  const t = createTranslator(language);
-  const texts: PageTexts = {
-    tasks: t('phonePage.tasks'),
-    noTasks: t('phonePage.noTasks'),
-    newTask: t('phonePage.newTask'),
-    untitled: t('phonePage.untitled'),
-    states: {
-      idle: t('phonePage.idle'),
-      dormant: t('phonePage.idle'),
-      starting: t('phonePage.running'),
-      running: t('phonePage.running'),
-      action_required: t('phonePage.action_required'),
-      stopped: t('phonePage.stopped'),
-      error: t('phonePage.error'),
-    },
-    interrupted: t('phonePage.interrupted'),
-    computerOff: t('phonePage.computerOff'),
-    background: t('phonePage.background'),
-    you: t('phonePage.you'),
-    file: t('phonePage.file'),
-    form: t('phonePage.form'),
-    fetchingFile: t('phonePage.fetchingFile'),
-    approval: t('phonePage.approval'),
-    question: t('phonePage.question'),
-    options: {
-      allow_once: t('phonePage.allow'),
-      allow_always: t('phonePage.allowForTask'),
-      reject_once: t('phonePage.refuse'),
-    },
-    answer: t('phonePage.answer'),
-    ownAnswer: t('phonePage.ownAnswer'),
-    onComputer: t('phonePage.onComputer'),
-    pageAccess: { only_me: t('pages.access.only_me'), anyone: t('pages.access.anyone') },
-    useTool: t('phonePage.useTool'),
-    explained: t('interaction.intent'),
-    denied: t('chat.step.state.denied'),
-    colon: t('phonePage.colon'),
-    actionsOfTools,
-    steps: Object.fromEntries(
-      listActions().map((action) => {
-        const textOf = (tense: string) => t(`chat.step.${action}${tense}` as TextKey);
-        return [action, { request: textOf('.request'), now: textOf('.now'), done: textOf('') }];
-      }),
-    ),
-    pair: t('phonePage.pair'),
-    allowOnComputer: t('phonePage.allowOnComputer', { digits: '{digits}' }),
-    codeExpired: t('phonePage.codeExpired'),
-    reconnecting: t('phonePage.reconnecting'),
-    unreachable: t('phonePage.unreachable'),
-    queued: t('phonePage.queued'),
-    notSent: t('queue.startFailed'),
-    paused: t('queue.paused'),
-    resume: t('queue.resume'),
-    remove: t('queue.remove'),
-    failures: {
-      DEVICE_OFFLINE: t('phonePage.offline'),
-      REMOTE_ACCESS_OFF: t('phonePage.accessOff'),
-      SESSION_BUSY: t('phonePage.busy'),
-      QUESTION_CLOSED: t('phonePage.closed'),
-      FILE_NOT_FOUND: t('phonePage.fileGone'),
-      ARTIFACT_TOO_LARGE: t('phonePage.fileTooLarge'),
-    },
-    away: t('phonePage.away'),
-    failed: t('phonePage.failed'),
-    feedback: {
-      send: t('phonePage.feedback.send'),
-      save: t('feedback.save'),
-      preparing: t('phonePage.feedback.preparing'),
-      uploading: t('feedback.saved'),
-      completed: t('feedback.notice.completed'),
-      local: t('phonePage.feedback.local'),
-      failed: t('phonePage.failed'),
-    },
-  };
-  const title = texts.tasks;
-  // "<" would let a text end the script element.
-  const data = JSON.stringify(texts).replaceAll('<', String.raw`\u003c`);
-  // "nuvikwork-control" keeps out the agent that uses the browser, which could approve its own requests here.
-  const html = `<!doctype html>
-<html lang="${toTextLanguage(language) === 'zh' ? 'zh-CN' : 'en'}">
-<meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1">
-<meta name="nuvikwork-control">
-<title>${title}</title><link rel="stylesheet" href="phone.css">
-<header>
-  <a id="back" href="#" aria-label="${t('phonePage.allTasks')}" hidden>‹</a>
-  <h1 id="title" tabindex="-1">${title}</h1>
-  <button id="stop" hidden>${t('phonePage.stop')}</button>
-</header>
-<p id="notice" role="status"></p>
-<main>
-  <ul id="tasks" hidden></ul>
-  <div id="conversation" aria-label="${t('phonePage.conversation')}" role="region" hidden></div>
-  <p id="state" role="status"></p>
-  <div id="queue"></div>
-  <details id="feedback" hidden>
-    <summary>${t('feedback.title')}</summary>
-    <form>
-      <p id="recipient" hidden>${t('phonePage.feedback.staysThere')}</p>
-      <textarea id="description" rows="3" maxlength="4000" required
-        aria-label="${t('phonePage.feedback.description')}" placeholder="${t('phonePage.feedback.description')}"></textarea>
-      <label><input type="checkbox" id="log">
-        <span>${t('phonePage.feedback.log')}<small>${t('feedback.package.text')}</small></span></label>
-      <button></button>
-    </form>
-    <p id="delivery" role="status"></p>
-  </details>
-</main>
-<nav id="new" hidden><a class="main" href="#new">${texts.newTask}</a></nav>
-<form id="composer" hidden>
-  <select id="computer" aria-label="${t('phonePage.computer')}" hidden></select>
-  <textarea id="prompt" rows="1" maxlength="15000" required
-    aria-label="${t('phonePage.message')}" placeholder="${t('phonePage.message')}"></textarea>
-  <button id="send" class="main">${t('phonePage.send')}</button>
-</form>
-<script type="application/json" id="texts">${data}</script>
-<script type="module" src="phone.js"></script>
-</html>`;
-  const headers = {
-    'content-type': 'text/html; charset=utf-8',
-    'cache-control': 'no-store',
-    // The Origin header of the page's own requests depends on it.
-    'referrer-policy': 'same-origin',
-    'content-security-policy': policy,
-  };
-  return { headers, body: html };
 }

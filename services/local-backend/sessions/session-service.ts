@@ -1,26 +1,16 @@
-import * as z from 'zod';
 import {
   type CreateSession,
-  createSessionSchema,
-  idempotencyKeySchema,
   type PromptBlock,
   type PromptReceipt,
-  promptSchema,
   SESSION_METHOD,
   SESSION_NOTIFICATION,
   type SessionErrorCode,
-  type SessionItem,
-  SESSIONS_PATH,
 } from '#shared/cloud-sessions/protocol.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorMessage, isDiskFull } from '#shared/errors.ts';
-import { parseJson } from '#shared/json.ts';
-import { type Call, HttpError, json, type Route } from '../core/call.ts';
-import type { ComputerTasks } from '../devices/computer-tasks.ts';
-import type { Accounts } from '../sign-in/accounts.ts';
-import { readHistory } from './history.ts';
-import { agentId, type TaskRunner } from './runner.ts';
+import { HttpError, json } from '../core/call.ts';
+import type { TaskRunner } from './runner.ts';
 import type { SessionRecord } from './session-record.ts';
 import { type Session, type SessionFiles, SessionStore } from './session-store.ts';
 
@@ -59,31 +49,18 @@ export interface SessionNotification {
 }
 
 interface Options {
-  accounts: Accounts;
   folder: string;
   /** Without one, sessions can be read but no task starts. */
   taskRunner?: TaskRunner;
   sessionFiles?: SessionFiles;
-  /** Lists and reads the tasks on the user's computers in the same way. */
-  computerTasks?: ComputerTasks;
 }
 
 /** What only services of the back end say about a prompt. */
 export type PromptOrigin = Pick<SessionRecord, 'actorId' | 'isFromAssistant'>;
 
-const sessionIdsSchema = z.object({ session_ids: z.array(z.string()).max(100) });
-/** A new model applies from the next prompt on. */
-const sessionChangeSchema = z.object({
-  name: z.string().trim().min(1).max(255).optional(),
-  mode_id: z.string().min(1).max(256).optional(),
-});
-const remoteReadSchema = z.object({ session_id: z.string(), revision: z.int().nonnegative() });
-
 /** Holds the sessions in which tasks run in the background, and leads messages to their runner. */
 export class SessionService {
   readonly notified = new Emitter<SessionNotification>();
-  readonly #accounts: Accounts;
-  readonly #computerTasks: ComputerTasks | undefined;
   readonly #runner: TaskRunner | undefined;
   readonly #store: SessionStore;
   /** The turns that this process has started. Others that have no end were interrupted. */
@@ -91,9 +68,7 @@ export class SessionService {
   /** Rises with every change of an unread count, also across restarts. */
   #unreadVersion = Date.now();
 
-  constructor({ accounts, folder, taskRunner, sessionFiles, computerTasks }: Options) {
-    this.#accounts = accounts;
-    this.#computerTasks = computerTasks;
+  constructor({ folder, taskRunner, sessionFiles }: Options) {
     this.#runner = taskRunner;
     this.#store = new SessionStore({
       folder,
@@ -214,6 +189,11 @@ export class SessionService {
     if (session.turn.turnId !== undefined) await this.#runner?.cancel(sessionId);
   }
 
+  /** Rises with every change of an unread count. */
+  get unreadVersion(): number {
+    return this.#unreadVersion;
+  }
+
   /** Returns the identities and spaces that have sessions. */
   listOwners(): Set<string> {
     return new Set(this.#store.list().map(({ record }) => record.identityId));
@@ -226,19 +206,18 @@ export class SessionService {
       .sort((a, b) => b.record.updatedAt.localeCompare(a.record.updatedAt));
   }
 
+  find(identityId: string, sessionId: string | undefined): Session | undefined {
+    return this.#store.find(identityId, sessionId);
+  }
+
   require(identityId: string, sessionId: string | undefined): Session {
-    const session = this.#store.find(identityId, sessionId);
+    const session = this.find(identityId, sessionId);
     if (!session) throw new SessionError('SESSION_NOT_FOUND');
     return session;
   }
 
   async dispose(): Promise<void> {
     await this.#runner?.dispose();
-  }
-
-  /** Returns what serves a session if it runs on one of the user's computers. */
-  #findComputerTasks(identityId: string, id: string | undefined): ComputerTasks | undefined {
-    return this.#computerTasks?.has(identityId, id) ? this.#computerTasks : undefined;
   }
 
   /** Ends a turn that an earlier process has left open. */
@@ -300,134 +279,6 @@ export class SessionService {
     const params = { reason, sessionId, schedulerTaskId };
     this.notified.emit({ identityId, method: SESSION_NOTIFICATION.feedChanged, params });
   }
-
-  get routes(): Route[] {
-    const route = (
-      method: Route['method'],
-      path: string,
-      handle: (identityId: string, call: Call) => unknown,
-    ): Route =>
-      this.#accounts.route(method, path, async ({ identity }, call) => {
-        try {
-          return json((await handle(identity.id, call)) ?? {});
-        } catch (error) {
-          throw toSessionError(error);
-        }
-      });
-    const item = `${SESSIONS_PATH}/:id`;
-    return [
-      route('POST', SESSIONS_PATH, (identityId, call) => {
-        const request = readBody(call, createSessionSchema);
-        const { desktop_device_id: deviceId, prompt } = request;
-        if (deviceId === undefined) return this.create(identityId, keyOf(call), request);
-        if (!this.#computerTasks) throw new SessionError('TASKS_UNAVAILABLE');
-        return this.#computerTasks.create(identityId, deviceId, keyOf(call), prompt);
-      }),
-      route('POST', `${item}/prompts`, async (identityId, call) => {
-        const { prompt } = readBody(call, z.object({ prompt: promptSchema }));
-        const { id = '' } = call.params;
-        const key = keyOf(call);
-        const computerTasks = this.#findComputerTasks(identityId, id);
-        if (!computerTasks) return this.prompt(identityId, id, key, prompt);
-        await computerTasks.prompt(identityId, id, key, prompt);
-        return { session_id: id, turn_id: key };
-      }),
-      route('GET', SESSIONS_PATH, (identityId, call) => {
-        const { offset, limit } = readPageRange(call);
-        const { searchParams } = call.url;
-        const background = searchParams.get('view_cloud') === 'false' ? [] : this.list(identityId);
-        const deviceIds = searchParams.getAll('view_desktop_device_id');
-        const others = this.#computerTasks?.list(identityId, deviceIds) ?? [];
-        const all = [...background.map(toItem), ...others].sort((a, b) =>
-          b.updated_at.localeCompare(a.updated_at),
-        );
-        return { items: all.slice(offset, offset + limit), total: all.length, offset, limit };
-      }),
-      route('GET', `${SESSIONS_PATH}/feed`, (identityId, call) => {
-        const { offset, limit } = readPageRange(call);
-        const wantsPinned = call.url.searchParams.get('section') === 'pinned';
-        const all = this.list(identityId).filter(({ record }) => record.isPinned === wantsPinned);
-        const items = all.slice(offset, offset + limit).map(toItem);
-        return { items, has_more: offset + limit < all.length };
-      }),
-      route('GET', item, (identityId, { params: { id } }) => {
-        const computerTasks = this.#findComputerTasks(identityId, id);
-        return computerTasks?.get(identityId, id) ?? toItem(this.require(identityId, id));
-      }),
-      route('GET', `${item}/events`, (identityId, { params: { id = '' }, url }) => {
-        const range = {
-          cursor: readNumber(url, 'cursor', 0),
-          limit: readNumber(url, 'limit', 2000),
-        };
-        const computerTasks = this.#findComputerTasks(identityId, id);
-        if (computerTasks) return computerTasks.readEvents(identityId, id, range.cursor);
-        const { log } = this.require(identityId, id);
-        return readHistory(log, range.cursor, Math.max(1, range.limit));
-      }),
-      route('POST', `${SESSIONS_PATH}/batch/names`, (identityId, call) => {
-        const { session_ids: ids } = readBody(call, sessionIdsSchema);
-        const known = [...new Set(ids)].flatMap((id) => this.#store.find(identityId, id) ?? []);
-        return { items: known.map(({ record: { id, name } }) => ({ session_id: id, name })) };
-      }),
-      route('PATCH', item, (identityId, call) => {
-        const { name, mode_id: modeId } = readBody(call, sessionChangeSchema);
-        this.require(identityId, call.params.id).update({
-          ...(name !== undefined && { name }),
-          ...(modeId !== undefined && { modeId }),
-        });
-      }),
-      route('PATCH', `${item}/pin`, (identityId, call) => {
-        const { pinned: isPinned } = readBody(call, z.object({ pinned: z.boolean() }));
-        this.require(identityId, call.params.id).update({ isPinned });
-      }),
-      route('PATCH', `${item}/project`, (identityId, call) => {
-        const schema = z.object({
-          project_id: createSessionSchema.shape.project_id.unwrap().nullable(),
-        });
-        const { project_id: projectId } = readBody(call, schema);
-        this.require(identityId, call.params.id).update({ projectId: projectId ?? undefined });
-      }),
-      route('DELETE', item, (identityId, { params }) =>
-        this.delete(this.require(identityId, params.id)),
-      ),
-      route('DELETE', `${SESSIONS_PATH}/scheduler-groups/:id`, async (identityId, { params }) => {
-        const group = this.#store
-          .list(identityId)
-          .filter(({ record }) => record.schedulerTaskId === params.id);
-        await Promise.all(group.map((session) => this.delete(session)));
-      }),
-      route('GET', '/api/sessions/unread', (identityId) => {
-        const unread = this.#store.list(identityId).filter(({ record }) => record.unreadCount > 0);
-        const items = unread.map(({ record: { id, unreadCount } }) => ({
-          session_id: id,
-          unread_count: unreadCount,
-        }));
-        return { version: this.#unreadVersion, items };
-      }),
-      route('GET', '/api/sessions/remote-unread', (identityId, { url }) => {
-        const deviceId = url.searchParams.get('device_id') ?? '';
-        return { version: 0, items: this.#computerTasks?.listUnread(identityId, deviceId) ?? [] };
-      }),
-      route('POST', '/api/sessions/remote-unread/read', async (identityId, call) => {
-        const { session_id: id, revision } = readBody(call, remoteReadSchema);
-        await this.#computerTasks?.markRead(identityId, id);
-        return { status: 'ok', read_version: revision };
-      }),
-      route('POST', '/api/sessions/read-batch', async (identityId, call) => {
-        const { session_ids: ids } = readBody(call, sessionIdsSchema);
-        for (const id of ids) {
-          const session = this.#store.find(identityId, id);
-          if (session?.record.unreadCount) session.update({ unreadCount: 0 });
-        }
-        await Promise.all(
-          ids.flatMap(
-            (id) => this.#findComputerTasks(identityId, id)?.markRead(identityId, id) ?? [],
-          ),
-        );
-        return { status: 'ok', version: this.#unreadVersion };
-      }),
-    ];
-  }
 }
 
 /** Ends a turn for which the runner has logged no end, and closes its questions. */
@@ -441,23 +292,6 @@ function endTurn(session: Session, turnId: string, message: string): void {
   session.append({ id: turnId, error: { code: -32603, message } });
 }
 
-function toItem({ record, status }: Session): SessionItem {
-  return {
-    id: record.id,
-    name: record.name,
-    session_status: status,
-    agent_id: agentId,
-    mode_id: record.modeId,
-    thinking_level: record.thinkingLevel,
-    scheduler_task_id: record.schedulerTaskId,
-    project_id: record.projectId,
-    pinned: record.isPinned,
-    unread_count: record.unreadCount,
-    created_at: record.createdAt,
-    updated_at: record.updatedAt,
-  };
-}
-
 /** Returns the first line of a prompt, or the name of its first file. */
 function nameOf(prompt: readonly PromptBlock[]): string {
   const lines = prompt.map((block) =>
@@ -465,26 +299,4 @@ function nameOf(prompt: readonly PromptBlock[]): string {
   );
   const line = lines.find(Boolean) ?? '…';
   return line.length > maxNameLength ? `${cutText(line, maxNameLength - 1).trimEnd()}…` : line;
-}
-
-function keyOf({ headers }: Call): string {
-  const key = idempotencyKeySchema.safeParse(headers['idempotency-key']);
-  if (!key.success) throw new SessionError('INVALID_REQUEST');
-  return key.data;
-}
-
-function readBody<Body>({ body }: Call, schema: z.ZodType<Body>): Body {
-  const parsed = schema.safeParse(parseJson(body.toString()));
-  if (!parsed.success) throw new SessionError('INVALID_REQUEST');
-  return parsed.data;
-}
-
-function readPageRange({ url }: Call): { offset: number; limit: number } {
-  return { offset: readNumber(url, 'offset', 0), limit: readNumber(url, 'limit', 100) };
-}
-
-function readNumber({ searchParams }: URL, name: string, fallback: number): number {
-  const value = Number(searchParams.get(name) ?? fallback);
-  if (!Number.isSafeInteger(value) || value < 0) throw new SessionError('INVALID_REQUEST');
-  return value;
 }

@@ -1,7 +1,7 @@
 import * as z from 'zod';
 import type { SpaceInteraction, SpaceInteractionAnswer } from '#shared/spaces/conversation.ts';
 import type { QuestionComponent } from '#shared/spaces/question-card.ts';
-import type { QuestionAnswer } from '../task-runner/background-task.ts';
+import type { QuestionAnswer } from '../task-runner/agent-answers.ts';
 import { encodeLines } from './answer-content.ts';
 
 const maxAnswerLength = 8000;

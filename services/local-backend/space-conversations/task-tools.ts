@@ -43,6 +43,7 @@ export function answerToolRequest(request: Request, tasks: Tasks): Promise<Respo
 
 function createServer(tasks: Tasks): McpServer {
   const server = new McpServer({ name: 'tasks', version: '1' });
+  registerScheduleTools(server, tasks);
   server.registerTool(
     'start_task',
     {
@@ -66,38 +67,6 @@ That agent knows only your instructions and sees none of your files. The user fi
             ? await tasks.computer.start(name, instructions)
             : tasks.start(name, instructions),
       })),
-  );
-  server.registerTool(
-    SCHEDULE_TOOL,
-    {
-      description: `Has a task done later, once or again and again, and tells the user when it is done. The user is asked first.
-For a reminder, have it say what the user is to remember.`,
-      inputSchema: z.object({
-        name: z.string().trim().min(1).max(60).describe('A title for the user'),
-        instructions: z.string().trim().min(1).max(100_000),
-        schedule: scheduleSchema,
-        place: placeSchema,
-      }),
-    },
-    ({ place, ...work }) =>
-      answer(async () => {
-        if (place === 'background') return tasks.schedules.create(work);
-        const request = `Create a scheduled task for the user, as follows.\n${JSON.stringify(work)}`;
-        const id = await tasks.computer.start(work.name, request);
-        return { task_id: id, status: 'The user is asked on the computer, in this task.' };
-      }),
-  );
-  server.registerTool(
-    'remove_schedule',
-    {
-      description: 'Removes a schedule that you have made.',
-      inputSchema: z.object({ schedule_id: z.string() }),
-    },
-    ({ schedule_id: id }) =>
-      answer(async () => {
-        tasks.schedules.remove(id);
-        return { schedule_id: id, status: 'removed' };
-      }),
   );
   server.registerTool(
     'list_tasks',
@@ -148,6 +117,41 @@ Write only what they have asked for. Read the result later with read_task.`,
       }),
   );
   return server;
+}
+
+function registerScheduleTools(server: McpServer, tasks: Tasks): void {
+  server.registerTool(
+    SCHEDULE_TOOL,
+    {
+      description: `Has a task done later, once or again and again, and tells the user when it is done. The user is asked first.
+For a reminder, have it say what the user is to remember.`,
+      inputSchema: z.object({
+        name: z.string().trim().min(1).max(60).describe('A title for the user'),
+        instructions: z.string().trim().min(1).max(100_000),
+        schedule: scheduleSchema,
+        place: placeSchema,
+      }),
+    },
+    ({ place, ...work }) =>
+      answer(async () => {
+        if (place === 'background') return tasks.schedules.create(work);
+        const request = `Create a scheduled task for the user, as follows.\n${JSON.stringify(work)}`;
+        const id = await tasks.computer.start(work.name, request);
+        return { task_id: id, status: 'The user is asked on the computer, in this task.' };
+      }),
+  );
+  server.registerTool(
+    'remove_schedule',
+    {
+      description: 'Removes a schedule that you have made.',
+      inputSchema: z.object({ schedule_id: z.string() }),
+    },
+    ({ schedule_id: id }) =>
+      answer(async () => {
+        tasks.schedules.remove(id);
+        return { schedule_id: id, status: 'removed' };
+      }),
+  );
 }
 
 function describe({ record: { id, name, updatedAt, isFromAssistant }, status }: Session) {

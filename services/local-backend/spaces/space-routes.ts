@@ -74,19 +74,7 @@ export function createSpaceRoutes(spaces: SpaceService, accounts: Accounts): Rou
       const people = colleagues.map(({ userId: id, name }) => ({ id, name }));
       return listOf(people.filter(({ name }) => name.toLowerCase().includes(keyword)));
     }),
-    route('POST', '/space/v2/spaces', ({ identity }, call) => {
-      const request = requireBody(call, createSpaceSchema);
-      const { name, description, icon_id: iconId, member_ids: memberIds } = request;
-      if (iconId !== undefined) requireOwnIcon(spaces, identity, iconId);
-      const key = call.headers['idempotency-key'];
-      const creationKey = typeof key === 'string' ? key : null;
-      const assistantName = translate(languageOf(call), 'localSpaces.assistant');
-      return spaces.createTeamSpace(
-        identity,
-        { name, description, iconId, memberIds, assistantName },
-        creationKey,
-      );
-    }),
+    route('POST', '/space/v2/spaces', ({ identity }, call) => createTeam(spaces, identity, call)),
     route('POST', '/space/v1/icons', async ({ identity }, call) => ({
       icon_id: spaces.store.addIcon(identity.id, await readIcon(call)),
     })),
@@ -117,6 +105,20 @@ export function createSpaceRoutes(spaces: SpaceService, accounts: Accounts): Rou
       }),
     ),
   ];
+}
+
+function createTeam(spaces: SpaceService, identity: Identity, call: Call): object {
+  const request = requireBody(call, createSpaceSchema);
+  const { name, description, icon_id: iconId, member_ids: memberIds } = request;
+  if (iconId !== undefined) requireOwnIcon(spaces, identity, iconId);
+  const key = call.headers['idempotency-key'];
+  const creationKey = typeof key === 'string' ? key : null;
+  const assistantName = translate(languageOf(call), 'localSpaces.assistant');
+  return spaces.createTeamSpace(
+    identity,
+    { name, description, iconId, memberIds, assistantName },
+    creationKey,
+  );
 }
 
 function describeCapabilities({ organization }: Identity): SpaceCapabilities {

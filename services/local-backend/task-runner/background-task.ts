@@ -1,24 +1,22 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { RequestError } from '@agentclientprotocol/sdk';
-import * as z from 'zod';
-import { NetworkProxy, type HostVerdict } from '#platform/sandbox-network/network-proxy.ts';
-import { isLocalHost, normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
+import { NetworkProxy } from '#platform/sandbox-network/network-proxy.ts';
+import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
 import { createCheckedOpener } from '#platform/sandbox-network/open-connection.ts';
-import {
-  normalizeEngineToolInput,
-  normalizeEngineToolName,
-} from '#shared/agent-engines/native-tools.ts';
 import { explainRefusal } from '#shared/chat-session/tool-denial.ts';
 import { SESSION_METHOD } from '#shared/cloud-sessions/protocol.ts';
-import { errorCode, errorMessage, isDiskFull } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
-import { NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
-import { OWN_MODEL_FAILURE_NAMESPACE } from '#shared/messages/agent-error-codes.ts';
 import type { SessionLog, TaskRunner } from '../sessions/runner.ts';
 import type { SessionRecord } from '../sessions/session-record.ts';
+import { answerSchema, type QuestionAnswer } from './agent-answers.ts';
+import {
+  internalError,
+  questionTool,
+  toHostToolCall,
+  toHostUpdate,
+  toPermissionCall,
+  toRpcError,
+} from './agent-messages.ts';
 import {
   AgentProcess,
   type AgentUpdate,
@@ -27,32 +25,20 @@ import {
   type PromptResult,
   type TaskModel,
   type ToolCall,
-  toolCallSchema,
 } from './agent-process.ts';
+import { HostApprovals } from './host-approvals.ts';
+import { listenBriefly, removeSocket } from './proxy-socket.ts';
 import { createSystemPrompt } from './system-prompt.ts';
 import { collectMentions } from './task-resources.ts';
 import { listResults, publishFiles, receiveFile } from './task-files.ts';
 import type { TaskRunnerOptions } from './task-runner.ts';
 import { type TaskFolders, toVisiblePath } from './task-sandbox.ts';
-import { displayConnectorCall } from './tool-displays.ts';
 
-const engineId = 'vudivadaz';
-const questionTool = 'AskUserQuestion';
 const fileTools: unknown[] = ['Write', 'Edit'];
-/** Readers of the log need both fields. */
-const questionDefaults = { multiSelect: false, allowCustomInput: true };
 
-const internalError = -32603;
 /** An agent that does not stop by itself is ended. */
 const cancelTimeoutMs = 5000;
 const defaultIdleMs = 5 * 60_000;
-
-const answerSchema = z.object({
-  outcome: z.enum(['selected', 'cancelled']),
-  optionId: z.string().optional(),
-  answerTexts: z.array(z.string()).optional(),
-});
-export type QuestionAnswer = z.infer<typeof answerSchema>;
 
 interface Question {
   toolCallId: string;
@@ -101,13 +87,10 @@ const optionsFor = (allowed: 'allow_once' | 'allow_always'): AnswerOption[] => [
 /** Runs the turns of one task and logs what happens in them. Its agent runs only while it is needed. */
 export class BackgroundTask {
   readonly #options: Options;
-  readonly #approvedHosts = new Set<string>();
-  /** Who could approve them. */
-  #memberIds: readonly string[] = [];
-  /** What the user has said about hosts in the running turn. */
-  readonly #hostVerdicts = new Map<string, Promise<HostVerdict>>();
-  /** What they have written about the hosts that they have declined. */
-  readonly #objections = new Map<string, string>();
+  readonly #hosts = new HostApprovals((request) => {
+    const resume = this.#agent?.process.pauseTimeLimits();
+    return this.#ask(request, optionsFor('allow_always')).finally(resume);
+  });
   #agent: RunningAgent | undefined;
   #turn: Turn | undefined;
   /** The model of the latest turn. */
@@ -197,7 +180,7 @@ export class BackgroundTask {
     const { signal } = turn.cancellation;
     const agentFolder = await check();
     const { process: agent, proxy } = await this.#open(session, agentFolder, request, signal);
-    this.#hostVerdicts.clear();
+    this.#hosts.forgetVerdicts();
     proxy.forgetVerdicts();
     const catalogue = openCatalogue(session.identityId);
     const prompt: PromptContent[] = [{ type: 'text', text: request.text }];
@@ -282,10 +265,7 @@ export class BackgroundTask {
     this.#model = model;
     const mentions = collectMentions(path.join(folders.root, 'mentions.json'), text, findResources);
     const space = prepareSpace(session, folders);
-    const { memberIds = [] } = space ?? {};
-    // Whoever has left must not go on getting the work of the others.
-    if (this.#memberIds.some((id) => !memberIds.includes(id))) this.#approvedHosts.clear();
-    this.#memberIds = memberIds;
+    this.#hosts.noteMembers(space?.memberIds ?? []);
     const found = findResources(mentions);
     const resources = {
       ...found,
@@ -296,16 +276,11 @@ export class BackgroundTask {
     if (known?.setup === setup && !known.process.isKilled && !isNewConversation) return known;
     await this.#end();
     for (const connector of resources.connectors)
-      if ('url' in connector)
-        this.#approvedHosts.add(normalizeHost(new URL(connector.url).hostname));
+      if ('url' in connector) this.#hosts.approve(normalizeHost(new URL(connector.url).hostname));
     const proxy = new NetworkProxy({
-      decide: (host) => this.#judgeHost(host),
+      decide: (host) => this.#hosts.judge(host),
       open: openConnection,
-      explainRefusal: (host) => {
-        const words = this.#objections.get(host);
-        const advice = words ? `The user says: ${words}` : 'Do not try to reach it in another way.';
-        return `Access to ${host} is not allowed. ${advice}`;
-      },
+      explainRefusal: (host) => this.#hosts.explainRefusal(host),
       serve: (request, response) =>
         answerRequest(this.#session ?? session, { model, resources }, request, response),
     });
@@ -367,12 +342,12 @@ export class BackgroundTask {
       const host =
         typeof url === 'string' && URL.canParse(url) ? normalizeHost(new URL(url).hostname) : '';
       const isDeclined =
-        host !== '' && (await this.#judgeHost(host, toolCall.toolCallId)) === 'declined';
+        host !== '' && (await this.#hosts.judge(host, toolCall.toolCallId)) === 'declined';
       const chosen = options.find(({ kind }) => kind.startsWith(isDeclined ? 'reject' : 'allow'));
       return {
         outcome: { outcome: 'selected', optionId: chosen?.optionId },
         // The proxy's own explanation does not reach the agent if the page has an https address.
-        ...(isDeclined && { message: explainRefusal(this.#objections.get(host)) }),
+        ...(isDeclined && { message: explainRefusal(this.#hosts.objectionTo(host)) }),
       };
     }
     const { outcome, optionId, answerTexts } = await this.#ask(request, options);
@@ -380,28 +355,6 @@ export class BackgroundTask {
       outcome: { outcome, optionId },
       ...(answerTexts && { answers: Object.fromEntries(answerTexts.entries()) }),
     };
-  }
-
-  /** `callId` names the call that cannot go on without the host, if it is known. */
-  #judgeHost(host: string, callId?: string): Promise<HostVerdict> {
-    const verdict = this.#hostVerdicts.get(host) ?? this.#askAboutHost(host, callId);
-    this.#hostVerdicts.set(host, verdict);
-    return verdict;
-  }
-
-  async #askAboutHost(host: string, callId?: string): Promise<HostVerdict> {
-    if (isLocalHost(host)) return 'blocked';
-    if (this.#approvedHosts.has(host)) return 'allowed';
-    const action = { title: NETWORK_ACCESS_TOOL, rawInput: { host } };
-    const request = toPermissionCall(action, callId);
-    const resume = this.#agent?.process.pauseTimeLimits();
-    const asking = this.#ask(request, optionsFor('allow_always'));
-    const { outcome, optionId, answerTexts = [] } = await asking.finally(resume);
-    if (outcome === 'cancelled') return 'blocked';
-    this.#objections.set(host, answerTexts.join('\n'));
-    if (optionId !== 'allow') return 'declined';
-    this.#approvedHosts.add(host);
-    return 'allowed';
   }
 
   /** Waits for the user, perhaps for days. Between the turns, nobody is asked. */
@@ -443,75 +396,4 @@ export class BackgroundTask {
     turn.questions.delete(confirmationId);
     settle(answer);
   }
-}
-
-/** Has the proxy listen on a socket that other users cannot reach. Its path must be short. */
-async function listenBriefly(taskId: string, proxy: NetworkProxy): Promise<string> {
-  removeSocket(taskId);
-  const folder = socketFolderOf(taskId);
-  mkdirSync(folder, { mode: 0o700 });
-  const socketPath = path.join(folder, 'proxy');
-  await proxy.listen(socketPath);
-  return socketPath;
-}
-
-function socketFolderOf(taskId: string): string {
-  return path.join(tmpdir(), `nuvikwork-${taskId}`);
-}
-
-/** Removes the socket of a process that was killed while the agent started. */
-export function removeSocket(taskId: string): void {
-  rmSync(socketFolderOf(taskId), { recursive: true, force: true });
-}
-
-/** Describes what the back end itself asks the user about. */
-function toPermissionCall(
-  { title, rawInput }: Pick<ToolCall, 'title' | 'rawInput'>,
-  toolCallId: string = randomUUID(),
-): ToolCall {
-  const _meta = { toolName: title, dovri: { permissionKind: 'permission' } };
-  return { toolCallId, title, rawInput, _meta };
-}
-
-/** Replaces the agent's own name for the tool and its input by the application's. */
-function toHostToolCall({ title, rawInput, ...call }: ToolCall): ToolCall {
-  const toolName = normalizeEngineToolName(engineId, title);
-  const input = normalizeEngineToolInput(engineId, title, rawInput);
-  const questions = toolName === questionTool && isRecord(input) ? input.questions : undefined;
-  const display = displayConnectorCall(toolName, input);
-  return {
-    ...call,
-    title: toolName,
-    rawInput: Array.isArray(questions)
-      ? { questions: questions.map((question) => ({ ...questionDefaults, ...question })) }
-      : input,
-    _meta: {
-      ...(isRecord(call._meta) && call._meta),
-      toolName,
-      ...(display && { dovri: { display } }),
-    },
-  };
-}
-
-function toHostUpdate(update: AgentUpdate): AgentUpdate {
-  const call = toolCallSchema.safeParse(update).data;
-  return call ? { ...update, ...toHostToolCall(call) } : update;
-}
-
-/** In this form, the agent describes a failure of its model in the data of an error. */
-const modelFailureSchema = z.looseObject({
-  nuvikwork: z.looseObject({
-    failure: z.looseObject({ source: z.looseObject({ namespace: z.string() }) }),
-  }),
-});
-
-function toRpcError(error: unknown, hasOwnModel: boolean): object {
-  const code = isDiskFull(error) ? 'STORAGE_FULL' : errorCode(error);
-  const data = error instanceof RequestError ? error.data : code && { code };
-  const modelFailure = modelFailureSchema.safeParse(data).data;
-  // The agent cannot know whose server it is. A refused key must not look like an expired sign-in.
-  if (modelFailure && hasOwnModel)
-    modelFailure.nuvikwork.failure.source.namespace = OWN_MODEL_FAILURE_NAMESPACE;
-  const details = isRecord(data) && { data: modelFailure ?? data };
-  return { code: internalError, message: errorMessage(error), ...details };
 }
