@@ -8,15 +8,16 @@ import {
   type TimelineSnapshot,
   type TimelineSummary,
   timelineSchema,
-  toCount,
   toLabel,
   toSafeError,
 } from './timeline-record.ts';
 import {
   append,
+  applyFailure,
   applyState,
   createTimeline,
-  type NewEvent,
+  definedCounts,
+  restoreTimeline,
   type Timeline,
   toNotice,
   toText,
@@ -127,31 +128,9 @@ export class FeedbackDiagnosticRecorder implements FeedbackDiagnostics {
   }
 
   async fail(diagnosticId: string, failure: FeedbackFailure): Promise<void> {
-    const error = toSafeError(failure.error);
-    const phase = toLabel(failure.phase) ?? 'unknown';
-    const kind = toLabel(failure.kind) ?? 'unknown';
-    const category = toLabel(failure.category);
-    await this.#change(diagnosticId, true, (timeline, time) => {
-      const { summary } = timeline;
-      const previous = summary.latestFailure;
-      const eventSequence = summary.nextEventSequence;
-      append(timeline, { phase, event: 'failed', critical: true, error }, time);
-      applyState(timeline, failure, time);
-      summary.latestFailure = {
-        kind,
-        ...(category && { category }),
-        phase,
-        occurredAt: time,
-        eventSequence,
-        error,
-      };
-      // A failure that automatic retries only repeat has been reported already.
-      const isRepeated =
-        previous?.kind === kind && previous.category === category && previous.phase === phase;
-      if (failure.forceNotification) summary.requestedFailures += 1;
-      if (!isRepeated || failure.forceNotification) summary.notificationSequence += 1;
-      return true;
-    });
+    await this.#change(diagnosticId, true, (timeline, time) =>
+      applyFailure(timeline, failure, time),
+    );
   }
 
   async snapshot(diagnosticId: string, accountScope: string): Promise<TimelineSnapshot> {
@@ -320,18 +299,8 @@ export class FeedbackDiagnosticRecorder implements FeedbackDiagnostics {
         await this.#files.remove(directory);
         throw new Error('Invalid diagnostic file');
       }
-      const { summary, events } = data;
-      // Nothing prepares it any more. A delivery that goes on reports its state again.
-      if (!summary.requestId) summary.active = false;
       this.#diskBytes.set(id, size);
-      this.#timelines.set(id, {
-        summary: { ...summary, storage: 'disk' },
-        events,
-        revision: 0,
-        persistedRevision: 0,
-        syncedRevision: 0,
-        directoryCreated: true,
-      });
+      this.#timelines.set(id, restoreTimeline(data));
     } catch (error) {
       // A process that was killed during its first write has left only the directory.
       if (directory !== undefined && errorCode(error) === 'ENOENT')
@@ -419,13 +388,6 @@ export class FeedbackDiagnosticRecorder implements FeedbackDiagnostics {
     timeline.directoryCreated = false;
     timeline.persistedRevision = timeline.syncedRevision = -1;
   }
-}
-
-function definedCounts(event: FeedbackEvent): Partial<NewEvent> {
-  const counts = (['elapsedMs', 'attempt', 'retryDelayMs'] as const).map(
-    (name) => [name, toCount(event[name])] as const,
-  );
-  return Object.fromEntries(counts.filter(([, value]) => value !== undefined));
 }
 
 function compare(a: string, b: string): number {

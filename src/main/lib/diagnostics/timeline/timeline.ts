@@ -8,9 +8,16 @@ import {
   type TimelineEvent,
   type TimelineSnapshot,
   type TimelineSummary,
+  toCount,
   toLabel,
+  toSafeError,
 } from './timeline-record.ts';
-import type { FeedbackStateUpdate, TimelineStart } from './types.ts';
+import type {
+  FeedbackEvent,
+  FeedbackFailure,
+  FeedbackStateUpdate,
+  TimelineStart,
+} from './types.ts';
 
 const maxEvents = 300;
 
@@ -122,4 +129,55 @@ export function toNotice(summary: TimelineSummary): FeedbackFailureNotice | unde
 
 export function toText({ summary, events }: TimelineSnapshot): string {
   return JSON.stringify({ summary: { ...summary, storage: 'disk' }, events });
+}
+
+/** Records a failure. Returns true, because that always changes the timeline. */
+export function applyFailure(timeline: Timeline, failure: FeedbackFailure, time: string): boolean {
+  const error = toSafeError(failure.error);
+  const phase = toLabel(failure.phase) ?? 'unknown';
+  const kind = toLabel(failure.kind) ?? 'unknown';
+  const category = toLabel(failure.category);
+  const { summary } = timeline;
+  const previous = summary.latestFailure;
+  const eventSequence = summary.nextEventSequence;
+  append(timeline, { phase, event: 'failed', critical: true, error }, time);
+  applyState(timeline, failure, time);
+  summary.latestFailure = {
+    kind,
+    ...(category && { category }),
+    phase,
+    occurredAt: time,
+    eventSequence,
+    error,
+  };
+  // A failure that automatic retries only repeat has been reported already.
+  const isRepeated =
+    previous?.kind === kind && previous.category === category && previous.phase === phase;
+  if (failure.forceNotification) summary.requestedFailures += 1;
+  if (!isRepeated || failure.forceNotification) summary.notificationSequence += 1;
+  return true;
+}
+
+/** Returns a timeline that an earlier run of the application has stored. */
+export function restoreTimeline({ summary, events }: TimelineSnapshot): Timeline {
+  return {
+    summary: {
+      ...summary,
+      // Nothing prepares it any more. A delivery that goes on reports its state again.
+      active: summary.active && Boolean(summary.requestId),
+      storage: 'disk',
+    },
+    events,
+    revision: 0,
+    persistedRevision: 0,
+    syncedRevision: 0,
+    directoryCreated: true,
+  };
+}
+
+export function definedCounts(event: FeedbackEvent): Partial<NewEvent> {
+  const counts = (['elapsedMs', 'attempt', 'retryDelayMs'] as const).map(
+    (name) => [name, toCount(event[name])] as const,
+  );
+  return Object.fromEntries(counts.filter(([, value]) => value !== undefined));
 }
