@@ -80,7 +80,7 @@ export class CloudSubmissions {
   async create(owner: string, value: unknown, begin: Begin): Promise<CloudCreateResult> {
     const input = await this.#parse(cloudCreateTaskInputSchema, value, 'create');
     const { scope: _scope, attemptId: _id, ...draft } = input;
-    const { attempt } = await this.#submit({
+    const { attempts, attempt } = await this.#submit({
       owner,
       input,
       begin,
