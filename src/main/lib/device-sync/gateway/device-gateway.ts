@@ -1,20 +1,13 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { TokenSource } from '#main/auth/api/api-session.ts';
-import type { AuthManager } from '#main/auth/auth-manager.ts';
 import { onNetworkReturned } from '#main/lib/network/network-return.ts';
 import { CountedLease } from '#shared/async/counted-lease.ts';
-import { longestTimerMs } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import {
-  type DeviceAccess,
-  GATEWAY_ROUTE,
-  MAX_GATEWAY_PAYLOAD_BYTES,
-  type PublishRecords,
-} from '#shared/device-sync/gateway-frames.ts';
+import type { DeviceAccess } from '#shared/device-sync/gateway-frames.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { GatewayDiscovery } from '#shared/profile/deployments.ts';
+import { type CollaborationSession, CollaborationSignIn } from './collaboration-sign-in.ts';
 import {
   DeviceGatewayClient,
   type DeviceGatewayClientOptions,
@@ -23,55 +16,17 @@ import {
   type GatewayState,
   type RequestHandler,
 } from './device-gateway-client.ts';
+import type {
+  GatewayConnection,
+  GatewayConnectionLease,
+  GatewayConnectionOptions,
+} from './gateway-connection.ts';
 import { GatewayError } from './gateway-error.ts';
+import { type GatewayAccounts, type GatewayScope, readAccountScope } from './gateway-scope.ts';
+import { publishRecords, type SessionRecordsUpdate } from './publish-records.ts';
 
 /** Who uses the connection. While it is reserved for the collaboration, nobody else may. */
 export type GatewayConsumer = 'office' | 'collaboration';
-
-/** The identity that a connection serves. */
-interface GatewayScope {
-  sessionGeneration: number;
-  identityVersion: number;
-  userId: string;
-  orgId: string | null;
-  /** Only while the connection is reserved for the collaboration. */
-  connectionIdentity?: string;
-}
-
-/** The gateway environment that a client was built for. */
-export interface GatewayConnection {
-  userId: string;
-  orgId: string | null;
-  appKey: string;
-  role: string;
-  discovery: GatewayDiscovery;
-}
-
-/** The sign-in of the collaboration, for which the connection can be reserved. */
-export interface CollaborationSession {
-  token: string;
-  /** In milliseconds since the epoch. */
-  expiresAt: number;
-  connection: Omit<GatewayConnection, 'discovery'> & {
-    discovery: Omit<GatewayDiscovery, 'keyId'> & { keyId?: number };
-  };
-}
-
-export interface GatewayConnectionLease {
-  /** Shared with others, so the holder never closes it. */
-  client: DeviceGatewayClient;
-  deviceId: string;
-  connection: GatewayConnection;
-  /** Changes when the connection belongs to somebody else. */
-  identity: string;
-}
-
-/** What another client needs to join the same gateway environment. */
-interface GatewayConnectionOptions extends GatewayConnection {
-  orgId: string;
-  token: string;
-  device: { deviceId: string; deviceName: string; platform: string; appVersion: string };
-}
 
 interface Entry {
   client: DeviceGatewayClient;
@@ -81,23 +36,8 @@ interface Entry {
   connection: GatewayConnection;
 }
 
-type Accounts = TokenSource &
-  Pick<
-    AuthManager,
-    | 'getAccessToken'
-    | 'getAuthSessionGeneration'
-    | 'getIdentityVersion'
-    | 'getUser'
-    | 'isAuthenticated'
-    | 'isBusinessCredentialBlocked'
-    | 'isIdentityCalibrated'
-    | 'onAuthContextChanged'
-    | 'onAuthReadinessChanged'
-    | 'onIdentityCalibrated'
-  >;
-
 interface Deps {
-  accounts: Accounts;
+  accounts: GatewayAccounts;
   /** Returns null if the deployment has no device gateway. */
   getDiscovery: () => GatewayDiscovery | null;
   fetch: typeof fetch;
@@ -116,11 +56,8 @@ interface Deps {
 }
 
 const appKey = 'nuvikwork-desktop';
-const collaborationGeneration = -2;
 /** After how many refusals in a row a computer that was never registered stops trying. */
 const registerRejectLimit = 8;
-/** Leaves room for the list around the records. */
-const maxRecordsBytes = MAX_GATEWAY_PAYLOAD_BYTES - 1024;
 
 /**
  * Holds the one connection to the device gateway. It is open while somebody requests it and a user is signed in, and belongs
@@ -142,11 +79,7 @@ export class DeviceGateway {
   #isAuthRecoveryUsed = false;
   #server: RequestHandler | undefined;
   readonly #methods = new Map<string, RequestHandler>();
-  #collaboration: (() => CollaborationSession | undefined) | undefined;
-  #isReadingCollaboration = false;
-  #expiry: { timer: NodeJS.Timeout; at: number } | undefined;
-  readonly #retired = new WeakSet<DeviceGatewayClient>();
-  readonly #closing = new Set<Promise<void>>();
+  #collaboration: CollaborationSignIn | undefined;
   readonly #retirements = new Set<() => Promise<void>>();
 
   constructor(deps: Deps) {
@@ -193,12 +126,14 @@ export class DeviceGateway {
 
   /** Reserves the connection for the collaboration, whose sign-in takes the place of the account. */
   reserveForCollaboration(read: () => CollaborationSession | undefined): Dispose {
-    this.#collaboration = read;
+    this.#collaboration?.clearExpiry();
+    const signIn = new CollaborationSignIn(read, () => this.#reconcile());
+    this.#collaboration = signIn;
     this.#reconcile();
     return () => {
-      if (this.#collaboration !== read) return;
+      if (this.#collaboration !== signIn) return;
       this.#collaboration = undefined;
-      this.#clearExpiry();
+      signIn.clearExpiry();
       this.#reconcile();
     };
   }
@@ -238,7 +173,7 @@ export class DeviceGateway {
       return null;
     const { connection, deviceId, deviceName } = entry;
     const token = this.#collaboration
-      ? this.#readCollaborationSession()?.token
+      ? this.#collaboration.readSession()?.token
       : this.#deps.accounts.getAccessToken();
     if (!token || !['pc', 'mobile'].includes(connection.role)) return null;
     const { platform, appVersion } = this.#deps;
@@ -262,72 +197,16 @@ export class DeviceGateway {
   }
 
   /** Publishes sessions of this computer for the user's other devices. `isComplete` says that there are no others. */
-  async publishSessionRecords({
-    records,
-    removed,
-    isComplete = false,
-  }: Pick<PublishRecords, 'records' | 'removed'> & { isComplete?: boolean }): Promise<void> {
+  async publishSessionRecords(update: SessionRecordsUpdate): Promise<void> {
     const client = this.#entry?.client;
     if (!client) throw new GatewayError('NOT_STARTED', 'The gateway is not in use');
-    const send = (body: PublishRecords) =>
-      client.call(GATEWAY_ROUTE.publishRecords, Buffer.from(JSON.stringify(body)));
-    let batch: PublishRecords['records'] = [];
-    let size = 0;
-    for (const record of records) {
-      const added = Buffer.byteLength(JSON.stringify(record)) + 1;
-      if (size + added > maxRecordsBytes) {
-        await send({ records: batch });
-        [batch, size] = [[], 0];
-      }
-      batch.push(record);
-      size += added;
-    }
-    if (batch.length > 0) await send({ records: batch });
-    const session_ids = isComplete ? records.map(({ sessionId }) => sessionId) : undefined;
-    if (session_ids || removed?.length) await send({ records: [], removed, session_ids });
+    await publishRecords(client, update);
   }
 
   /** Returns whom the connection is for, or null. Without `isStrict`, an unconfirmed identity counts too. */
   readScope(isStrict = true): GatewayScope | null {
-    if (this.#collaboration) {
-      const {
-        userId,
-        orgId,
-        appKey: key,
-        role,
-        discovery,
-      } = this.#readCollaborationSession()?.connection ?? {};
-      if (!userId || !discovery) return null;
-      const { url, publicKeyB64, keyId = 1 } = discovery;
-      const organisation = orgId || null;
-      return {
-        sessionGeneration: collaborationGeneration,
-        identityVersion: 0,
-        userId,
-        orgId: organisation,
-        connectionIdentity: JSON.stringify([
-          userId,
-          organisation,
-          key,
-          role,
-          url,
-          publicKeyB64,
-          keyId,
-        ]),
-      };
-    }
-    const { accounts } = this.#deps;
-    if (accounts.isBusinessCredentialBlocked()) return null;
-    if (isStrict && !(accounts.isIdentityCalibrated() && accounts.isAuthenticated())) return null;
-    const user = accounts.getUser();
-    const identityVersion = accounts.getIdentityVersion();
-    if (!user?.id || identityVersion === null) return null;
-    return {
-      sessionGeneration: accounts.getAuthSessionGeneration(),
-      identityVersion,
-      userId: user.id,
-      orgId: user.orgId || null,
-    };
+    if (this.#collaboration) return this.#collaboration.readScope();
+    return readAccountScope(this.#deps.accounts, isStrict);
   }
 
   /** Ends the connection if it no longer belongs to the current identity. Returns that identity's scope. */
@@ -335,7 +214,7 @@ export class DeviceGateway {
     if (!this.#requests.isHeld) return null;
     const scope = this.readScope();
     if (!scope) {
-      if (this.#collaboration) this.#clearExpiry();
+      this.#collaboration?.clearExpiry();
       const isGone = this.#collaboration || !isDeepStrictEqual(this.readScope(false), this.#scope);
       if (this.#scope && isGone) {
         this.#invalidate('identity_unavailable');
@@ -351,8 +230,7 @@ export class DeviceGateway {
       this.#wasEverReady = false;
       this.#registerRejections = 0;
     }
-    const expiresAt = this.#collaboration && this.#readCollaborationSession()?.expiresAt;
-    if (expiresAt) this.#armExpiry(expiresAt);
+    this.#collaboration?.awaitExpiry();
     return this.#scope;
   }
 
@@ -391,7 +269,7 @@ export class DeviceGateway {
       return;
     }
     for (const stop of this.#stopFollowing.splice(0)) stop();
-    this.#clearExpiry();
+    this.#collaboration?.clearExpiry();
     this.#invalidate('not_requested');
     this.#scope = null;
   }
@@ -409,7 +287,7 @@ export class DeviceGateway {
 
   #connect(scope: GatewayScope): void {
     const { getDiscovery, getDeviceId, getDeviceName, accounts, ...deps } = this.#deps;
-    const session = this.#collaboration && this.#readCollaborationSession();
+    const session = this.#collaboration?.readSession();
     const discovery = session ? { keyId: 1, ...session.connection.discovery } : getDiscovery();
     const deviceId = getDeviceId();
     if (!discovery || !deviceId) {
@@ -424,7 +302,7 @@ export class DeviceGateway {
     const options: DeviceGatewayClientOptions = {
       discovery,
       fetch: deps.fetch,
-      tokens: session ? this.#collaborationTokens : accounts,
+      tokens: session ? this.#collaboration!.tokens : accounts,
       device: {
         id: deviceId,
         name: deviceName,
@@ -443,11 +321,6 @@ export class DeviceGateway {
     this.#lastState = undefined;
     client.start();
   }
-
-  readonly #collaborationTokens: TokenSource = {
-    ensureFreshAccessToken: async () => this.#readCollaborationSession()?.token ?? null,
-    recoverAccessTokenFromUnauthorized: async () => null,
-  };
 
   async #serve(
     client: DeviceGatewayClient,
@@ -514,60 +387,13 @@ export class DeviceGateway {
   }
 
   #retireClient(client: DeviceGatewayClient, reason: string): void {
-    if (this.#retired.has(client)) return;
-    this.#retired.add(client);
     const retirements = Promise.all([...this.#retirements].map(async (retire) => retire()));
     client.stop(reason);
     const warn = (message: string, cause: string) => (error: unknown) =>
       this.#log.warn(message, { reason: cause, error: errorMessage(error) });
-    const closed = retirements
+    void retirements
       .then(() => {}, warn('shared channel close failed', 'channel_close_error'))
       .then(() => client.close())
-      .catch(warn('gateway close failed', 'sdk_close_error'))
-      .finally(() => this.#closing.delete(closed));
-    this.#closing.add(closed);
+      .catch(warn('gateway close failed', 'sdk_close_error'));
   }
-
-  /** Returns a copy of the session, or undefined if it cannot be used. */
-  #readCollaborationSession(): CollaborationSession | undefined {
-    // The reader may ask for the connection itself.
-    if (this.#isReadingCollaboration) return undefined;
-    this.#isReadingCollaboration = true;
-    try {
-      const session = this.#collaboration?.();
-      const isUsable =
-        session?.token && Number.isFinite(session.expiresAt) && session.expiresAt > Date.now();
-      return isUsable ? structuredClone(session) : undefined;
-    } catch {
-      return undefined;
-    } finally {
-      this.#isReadingCollaboration = false;
-    }
-  }
-
-  #armExpiry(at: number): void {
-    if (this.#expiry?.at === at) return;
-    this.#clearExpiry();
-    const delayMs = Math.min(Math.max(at - Date.now(), 1), longestTimerMs);
-    const timer = setTimeout(() => {
-      this.#expiry = undefined;
-      this.#reconcile();
-    }, delayMs);
-    this.#expiry = { timer: timer.unref(), at };
-  }
-
-  #clearExpiry(): void {
-    clearTimeout(this.#expiry?.timer);
-    this.#expiry = undefined;
-  }
-}
-
-/** Calls a service of the gateway over a client that was lent. Throws a `GatewayError` unless it answers with success. */
-export function callGateway(
-  client: DeviceGatewayClient,
-  route: string,
-  payload: Uint8Array,
-  options?: { timeoutMs?: number; signal?: AbortSignal },
-): Promise<{ status: number; payload: Buffer }> {
-  return client.call(route, payload, options);
 }

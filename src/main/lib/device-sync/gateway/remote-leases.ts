@@ -1,7 +1,8 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { DeviceGatewayClient } from './device-gateway-client.ts';
-import type { DeviceGateway, GatewayConnectionLease } from './device-gateway.ts';
+import type { DeviceGateway } from './device-gateway.ts';
+import type { GatewayConnectionLease } from './gateway-connection.ts';
 
 /** Whether tasks may run elsewhere than on this computer. */
 export interface RemotePolicy {

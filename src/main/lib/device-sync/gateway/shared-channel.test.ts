@@ -6,7 +6,8 @@ import { encodePushPack } from '#shared/device-sync/push-pack.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import type { GatewayConnection, GatewayConnectionLease } from './device-gateway.ts';
+import type { GatewayConnectionLease } from './gateway-connection.ts';
+import type { GatewayConnection } from './gateway-connection.ts';
 import { dispatchGatewayPush } from './push-dispatch.ts';
 import { assertSharedChannelConnection, SharedChannel } from './shared-channel.ts';
 

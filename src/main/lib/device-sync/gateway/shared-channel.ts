@@ -8,12 +8,9 @@ import type { PushEvent } from '#shared/device-sync/push-pack.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { ChannelInbox } from './channel-inbox.ts';
-import type {
-  DeviceGateway,
-  GatewayConnection,
-  GatewayConnectionLease,
-  GatewayConsumer,
-} from './device-gateway.ts';
+import type { DeviceGateway, GatewayConsumer } from './device-gateway.ts';
+import type { GatewayConnectionLease } from './gateway-connection.ts';
+import type { GatewayConnection } from './gateway-connection.ts';
 import type { SharedChannelErrorCode } from './error-codes.ts';
 
 /** The gateway environment that a consumer expects. */

@@ -1,4 +1,4 @@
-import type { GatewayConnectionLease } from '#main/lib/device-sync/gateway/device-gateway.ts';
+import type { GatewayConnectionLease } from '#main/lib/device-sync/gateway/gateway-connection.ts';
 import { GatewayError } from '#main/lib/device-sync/gateway/gateway-error.ts';
 import { CodedError } from '#shared/errors.ts';
 import { SPACE_INTERACTION_ROUTE as SPACE_AGENT_INTERACTION_ROUTE } from '#shared/spaces/conversation.ts';

@@ -3,7 +3,7 @@ import type {
   GatewayEvent,
   GatewayState,
 } from '#main/lib/device-sync/gateway/device-gateway-client.ts';
-import type { GatewayConnectionLease } from '#main/lib/device-sync/gateway/device-gateway.ts';
+import type { GatewayConnectionLease } from '#main/lib/device-sync/gateway/gateway-connection.ts';
 import { GatewayError } from '#main/lib/device-sync/gateway/gateway-error.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { silentLogger as log } from '#shared/logger.ts';

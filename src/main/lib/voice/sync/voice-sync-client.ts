@@ -1,8 +1,5 @@
 import type { GatewayEvent } from '#main/lib/device-sync/gateway/device-gateway-client.ts';
-import {
-  callGateway,
-  type GatewayConnectionLease,
-} from '#main/lib/device-sync/gateway/device-gateway.ts';
+import type { GatewayConnectionLease } from '#main/lib/device-sync/gateway/gateway-connection.ts';
 import { GatewayError } from '#main/lib/device-sync/gateway/gateway-error.ts';
 import { onGatewaySyncEvent } from '#main/lib/device-sync/gateway/push-dispatch.ts';
 import { delay } from '#shared/async/abort.ts';
@@ -123,7 +120,7 @@ export class VoiceSyncClient {
     for (;;) {
       await this.#connection.promise;
       try {
-        return { ...(await callGateway(client, route, payload)), headers: {} };
+        return { ...(await client.call(route, payload)), headers: {} };
       } catch (error) {
         if (error instanceof GatewayError && error.upstreamStatus !== undefined)
           return {
@@ -159,7 +156,7 @@ export class VoiceSyncClient {
     const body = Buffer.from(JSON.stringify({ environment }));
     for (let retries = 0; attempt === this.#attempt; retries += 1) {
       try {
-        const { payload } = await callGateway(lease.client, VOICE_ROUTE.connect, body);
+        const { payload } = await lease.client.call(VOICE_ROUTE.connect, body);
         const { sid } = voiceSessionSchema.parse(parseJson(payload.toString()));
         if (attempt === this.#attempt) this.#noteConnected(sid);
         return;

@@ -2,10 +2,8 @@ import { getAuthManagerV2 } from '#main/auth/accounts.ts';
 import type { AuthManager } from '#main/auth/auth-manager.ts';
 import { getServiceEndpoints } from '#main/lib/config/endpoints/service-endpoints.ts';
 import { getDeviceGateway } from '#main/lib/device-sync/gateway/current-gateway.ts';
-import type {
-  DeviceGateway,
-  GatewayConnectionLease,
-} from '#main/lib/device-sync/gateway/device-gateway.ts';
+import type { DeviceGateway } from '#main/lib/device-sync/gateway/device-gateway.ts';
+import type { GatewayConnectionLease } from '#main/lib/device-sync/gateway/gateway-connection.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import { DeadlineError, withDeadline } from '#shared/async/deadline.ts';
