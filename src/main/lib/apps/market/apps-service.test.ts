@@ -8,7 +8,8 @@ import { NkappPackageManagementService } from '../packages/management/package-ma
 import { TestInstalledApps } from '../test/installed-apps.ts';
 import { type PackageFiles, readSamplePackage, writePackage } from '../test/packages.ts';
 import { AppOperations } from './app-operations.ts';
-import { type AppsHost, AppsService } from './apps-service.ts';
+import { AppsService } from './apps-service.ts';
+import type { AppsHost } from './identity-apps.ts';
 import type { AppRelease } from './marketplace-source.ts';
 import { publicOperationError } from './public-error.ts';
 

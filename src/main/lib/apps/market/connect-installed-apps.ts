@@ -17,7 +17,7 @@ import {
 } from '../host/package-management.ts';
 import { verifyPackageOrigin } from '../packages/signatures/device-origin.ts';
 import { connectAppsHost } from './apps-platform.ts';
-import type { AppsHost } from './apps-service.ts';
+import type { AppsHost } from './identity-apps.ts';
 import { getNkappAdmission } from './platform-gate.ts';
 import { AppsError } from './public-error.ts';
 

@@ -14,7 +14,7 @@ import type { PackageInspection } from '../../packages/inspect.ts';
 import { describeInstalledAccess } from '../../packages/management/installed-access.ts';
 import { readStableFile } from '../../packages/management/local-archives.ts';
 import type { OriginVerification } from '../../packages/signatures/origin-verification.ts';
-import type { InstallCandidate } from '../../packages/store/package-manager.ts';
+import type { InstallCandidate } from '../../packages/store/install-package.ts';
 import {
   type AppAutoUpdater,
   AutoUpdateDecisionError,

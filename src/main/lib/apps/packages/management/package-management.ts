@@ -17,11 +17,8 @@ import type { PackageInspection } from '../inspect.ts';
 import type { AppPackageLifecycle } from '../lifecycle/package-lifecycle.ts';
 import type { OriginVerification } from '../signatures/origin-verification.ts';
 import type { InstallationRecord } from '../store/installation-record.ts';
-import type {
-  AppPackageManager,
-  InstallCandidate,
-  UninstallOptions,
-} from '../store/package-manager.ts';
+import type { InstallCandidate } from '../store/install-package.ts';
+import type { AppPackageManager, UninstallOptions } from '../store/package-manager.ts';
 import { describeInstalledAccess } from './installed-access.ts';
 import { isPackageFileName } from './local-archives.ts';
 

@@ -155,6 +155,15 @@ export class AppPackageStore {
     throw corrupted('安装记录与受管版本目录或 Manifest 身份不一致。', { appId });
   }
 
+  async changeRegistry(
+    change: (registry: InstallationRegistry) => void,
+    assertCurrent?: () => void,
+  ): Promise<void> {
+    const registry = await this.readRegistry();
+    change(registry);
+    await this.writeRegistry(registry, assertCurrent);
+  }
+
   /** Replaces the registry. `assertCurrent` runs last; if it throws, nothing changes. */
   async writeRegistry(
     { schemaVersion, apps, rejectedApps, builtinInstallSuppressions }: InstallationRegistry,
