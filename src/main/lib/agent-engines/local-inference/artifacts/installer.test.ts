@@ -6,7 +6,10 @@ import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
-import { aggregateArtifactSetProgress, LocalInferenceArtifactInstaller } from './installer.ts';
+import { aggregateArtifactSetProgress } from './artifact-progress.ts';
+import { ensureOwnedRoot } from './install-root.ts';
+import { LocalInferenceArtifactInstaller } from './installer.ts';
+import { replaceDirectory } from './replace-directory.ts';
 import { modelFileName, offerModel, runtimeFileName } from './test/offered-model.ts';
 import type { ArtifactManifest, ArtifactProgressEvent } from './types.ts';
 import { ownerMarker } from './verification.ts';
@@ -130,7 +133,7 @@ test('starts a damaged download over, and refuses a damaged source', async () =>
   const { folder, manifest } = await offerModel();
   const installDirectory = temporaryDirectory();
   const local = installer();
-  await local.ensureOwnedRoot(installDirectory);
+  await ensureOwnedRoot(installDirectory);
   const staged = path.join(installDirectory, 'staging/model', modelFileName);
   mkdirSync(path.dirname(staged), { recursive: true });
   writeFileSync(staged, Buffer.alloc(manifest.model.sizeBytes));
@@ -197,34 +200,32 @@ test('keeps the earlier directory when the new one cannot take its place', async
   const read = (): string => readFileSync(path.join(target, 'content'), 'utf8');
   fill('runtime');
   let failures = 0;
-  const local = installer({
-    async renameDirectory(source: string, destination: string) {
-      if (destination === target && failures > 0) {
-        failures -= 1;
-        throw new Error('The folder is in use');
-      }
-      await rename(source, destination);
-    },
-  });
+  const renameDirectory = async (source: string, destination: string): Promise<void> => {
+    if (destination === target && failures > 0) {
+      failures -= 1;
+      throw new Error('The folder is in use');
+    }
+    await rename(source, destination);
+  };
   const staged = fill('staged');
   failures = 1;
-  await expect(local.atomicReplaceDirectory(staged, target)).rejects.toThrow(
+  await expect(replaceDirectory(staged, target, renameDirectory)).rejects.toThrow(
     'The folder is in use',
   );
   expect(read()).toBe('runtime');
-  await local.atomicReplaceDirectory(staged, target);
+  await replaceDirectory(staged, target, renameDirectory);
   expect(read()).toBe('staged');
   expect(await readdir(root)).toEqual(['runtime']);
 
   failures = 2;
-  await expect(local.atomicReplaceDirectory(fill('next'), target)).rejects.toThrow(
+  await expect(replaceDirectory(fill('next'), target, renameDirectory)).rejects.toThrow(
     'the previous directory was retained at its backup path',
   );
   expect(existsSync(target)).toBe(false);
   // The next preparation finds the directory that was kept.
   writeFileSync(path.join(root, ownerMarker.name), ownerMarker.text);
   const refused = { ...manifest, model: { ...manifest.model, sizeBytes: 1 } };
-  await expect(local.prepare({ manifest: refused, installDirectory: root })).rejects.toThrow(
+  await expect(installer().prepare({ manifest: refused, installDirectory: root })).rejects.toThrow(
     'Artifact size mismatch',
   );
   expect(read()).toBe('staged');
@@ -235,17 +236,17 @@ test('touches no folder of others', async () => {
   const root = temporaryDirectory();
   const folder = path.join(root, 'folder');
   await local.remove(folder);
-  await local.ensureOwnedRoot(folder);
-  await local.ensureOwnedRoot(folder);
+  await ensureOwnedRoot(folder);
+  await ensureOwnedRoot(folder);
   writeFileSync(path.join(folder, ownerMarker.name), 'something else');
-  await expect(local.ensureOwnedRoot(folder)).rejects.toThrow('has an invalid owner marker');
+  await expect(ensureOwnedRoot(folder)).rejects.toThrow('has an invalid owner marker');
   await expect(local.remove(folder)).rejects.toThrow(
     'Refusing to remove an unowned local inference directory',
   );
-  await expect(local.ensureOwnedRoot(root)).rejects.toThrow('is not empty and has no owner marker');
+  await expect(ensureOwnedRoot(root)).rejects.toThrow('is not empty and has no owner marker');
   const file = path.join(root, 'file');
   writeFileSync(file, '');
-  await expect(local.ensureOwnedRoot(file)).rejects.toThrow('must be a regular directory');
+  await expect(ensureOwnedRoot(file)).rejects.toThrow('must be a regular directory');
   await expect(local.remove(file)).rejects.toThrow(
     'Refusing to remove an unowned local inference path',
   );

@@ -1,29 +1,29 @@
-import { randomUUID } from 'node:crypto';
-import { chmod, copyFile, link, mkdir, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, link, mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
-import { renameWithRetry } from '#platform/system/rename-retry.ts';
-import { linkedAbort } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { errorCode } from '#shared/errors.ts';
 import { installFolders, resolveArtifactPaths, resolveInstallRoot } from './artifact-paths.ts';
+import { percentOf } from './artifact-progress.ts';
 import { type ExtractArchive, extractArtifactArchive, mergeDirectories } from './extraction.ts';
-import { abortError, assertNotAborted, isAbort, refuse } from './failures.ts';
+import { isAbort, refuse } from './failures.ts';
+import { ensureOwnedRoot, removeOwnedRoot, removeTree } from './install-root.ts';
 import {
-  isArtifactSet,
   modelArtifactFiles,
   runtimeArtifactFiles,
   validateArtifactManifest,
 } from './model-manifest.ts';
+import { Preparation } from './preparation.ts';
 import {
   assertRuntimeLayout,
   expectedExecutable,
   holdsReadyReceipt,
   placeReadyReceipt,
 } from './ready-receipt.ts';
+import { recoverReplacement, replaceDirectory } from './replace-directory.ts';
+import { discardOtherDownloads, stagedPath } from './staging.ts';
 import { copyLocalArtifact, downloadArtifact } from './transfer.ts';
 import type {
   ArtifactFile,
@@ -37,7 +37,6 @@ import {
   hasExactMarkerFile,
   isPlainDirectoryChain,
   lstatIfPresent,
-  ownerMarker,
   verifyArtifactFile,
 } from './verification.ts';
 
@@ -48,22 +47,7 @@ interface InstallerOptions {
   progressIntervalMs?: number;
   fetch?: NetworkFetch;
   extractArchive?: ExtractArchive;
-  renameDirectory?: (source: string, target: string) => Promise<void>;
   retryDelaysMs?: readonly number[];
-}
-
-/** The state of one running preparation. */
-export interface Preparation {
-  readonly destination: string;
-  paused: boolean;
-  cancelled: boolean;
-  readonly resumeWaiters: Set<() => void>;
-  transferController?: AbortController;
-  /** The transfer that a pause aborted. It starts again after the pause. */
-  pauseAbortedTransfer?: AbortController;
-  extractionController?: AbortController;
-  /** Ends the verification of installed files, which can take many seconds. */
-  readonly verificationController: AbortController;
 }
 
 /**
@@ -75,7 +59,6 @@ export class LocalInferenceArtifactInstaller {
   readonly #progressIntervalMs: number;
   readonly #fetch: NetworkFetch;
   readonly #extractArchive: ExtractArchive;
-  readonly #renameDirectory: (source: string, target: string) => Promise<void>;
   readonly #retryDelaysMs: readonly number[] | undefined;
   // A listener cannot break a preparation.
   readonly #progress = new Emitter<ArtifactProgressEvent>(() => {});
@@ -94,7 +77,6 @@ export class LocalInferenceArtifactInstaller {
     this.#progressIntervalMs = progressIntervalMs;
     this.#fetch = options.fetch ?? ((input, init) => getNetworkRuntime().getFetch()(input, init));
     this.#extractArchive = options.extractArchive ?? extractArtifactArchive;
-    this.#renameDirectory = options.renameDirectory ?? renameWithRetry;
     this.#retryDelaysMs = options.retryDelaysMs;
   }
 
@@ -134,17 +116,9 @@ export class LocalInferenceArtifactInstaller {
     const manifest = validateArtifactManifest(request.manifest);
     const paths = resolveArtifactPaths(manifest, request.installDirectory);
     expectedExecutable(manifest);
-    const operation: Preparation = {
-      destination: paths.rootDir,
-      paused: false,
-      cancelled: false,
-      resumeWaiters: new Set(),
-      verificationController: new AbortController(),
-    };
+    const operation = new Preparation(paths.rootDir, request.signal);
     this.#activeOperation = operation;
-    const { signal: outer, onInstalling } = request;
-    const { signal } = linkedAbort(outer, operation.verificationController.signal);
-    const work = this.#install({ ...paths, manifest }, operation, { signal, onInstalling });
+    const work = this.#install({ ...paths, manifest }, operation, request.onInstalling);
     this.#activeDone = work.then(
       () => {},
       () => {},
@@ -152,36 +126,23 @@ export class LocalInferenceArtifactInstaller {
     try {
       return await work;
     } finally {
+      operation.dispose();
       this.#activeOperation = undefined;
     }
   }
 
   /** Pauses the running preparation. A transfer stops at once and goes on after `resume`. */
   pause(): void {
-    const operation = this.#activeOperation;
-    if (!operation || operation.paused || operation.cancelled) return;
-    operation.paused = true;
-    operation.pauseAbortedTransfer = operation.transferController;
-    operation.transferController?.abort(abortError());
+    this.#activeOperation?.pause();
   }
 
   resume(): void {
-    const operation = this.#activeOperation;
-    if (!operation) return;
-    operation.paused = false;
-    wake(operation);
+    this.#activeOperation?.resume();
   }
 
   /** Cancels the running preparation and waits until it has ended. */
   async cancel(): Promise<void> {
-    const operation = this.#activeOperation;
-    if (operation) {
-      operation.cancelled = true;
-      wake(operation);
-      const { transferController, extractionController, verificationController } = operation;
-      for (const controller of [transferController, extractionController, verificationController])
-        controller?.abort(abortError());
-    }
+    this.#activeOperation?.cancel();
     await this.#activeDone;
   }
 
@@ -189,115 +150,40 @@ export class LocalInferenceArtifactInstaller {
   async remove(directory: string): Promise<void> {
     const root = resolveInstallRoot(directory);
     if (this.#activeOperation?.destination === root) await this.cancel();
-    const found = await lstatIfPresent(root);
-    if (!found) return;
-    if (!found.isDirectory()) throw refuse('Refusing to remove an unowned local inference path');
-    if (!(await hasExactMarkerFile(root))) {
-      throw refuse('Refusing to remove an unowned local inference directory');
-    }
-    // The marker goes last, so that an interrupted removal can be repeated.
-    for (const name of await readdir(root)) {
-      if (name !== ownerMarker.name) await removeTree(path.join(root, name));
-    }
-    await removeTree(root);
-  }
-
-  /** Creates the install root, or takes over an empty one. Throws if it holds files of others. */
-  async ensureOwnedRoot(directory: string): Promise<void> {
-    const root = resolveInstallRoot(directory);
-    const found = await lstatIfPresent(root);
-    if (found && !found.isDirectory()) {
-      throw refuse('Local inference install root must be a regular directory');
-    }
-    await mkdir(root, { recursive: true });
-    const marker = path.join(root, ownerMarker.name);
-    const text = await readFile(marker, 'utf8').catch((error: unknown) => {
-      if (errorCode(error) === 'ENOENT') return '';
-      throw error;
-    });
-    if (text === ownerMarker.text) return;
-    if (text !== '') throw refuse('Local inference install root has an invalid owner marker');
-    const entries = await readdir(root);
-    // A crash can leave an empty marker behind.
-    if (entries.some((name) => name !== ownerMarker.name)) {
-      throw refuse('Local inference install root is not empty and has no owner marker');
-    }
-    await rm(marker, { force: true });
-    await writeFile(marker, ownerMarker.text, { flag: 'wx', mode: 0o600, flush: true });
+    await removeOwnedRoot(root);
   }
 
   /**
    * Places a verified copy of a model file at the target. Uses one that is there already, then an earlier one, and downloads
    * it otherwise.
    */
-  async prepareReusableModelArtifact(
+  async #placeModelFile(
     artifact: ArtifactFile,
     targetPath: string,
     operation: Preparation,
-    signal?: AbortSignal,
   ): Promise<void> {
-    await this.#transfer(operation, signal, async (transferSignal) => {
+    await operation.transfer(async (transferSignal) => {
       if (await this.#reuseModelFile(artifact, targetPath, operation, transferSignal)) return;
       await this.#receive(artifact, targetPath, transferSignal);
     });
   }
 
-  /** Replaces the target directory. After a failure the earlier one is in its place again, or kept at its backup path. */
-  async atomicReplaceDirectory(staged: string, target: string): Promise<void> {
-    if (!(await lstatIfPresent(target))) {
-      await this.#renameDirectory(staged, target);
-      return;
-    }
-    const backup = `${target}.previous-${randomUUID()}`;
-    await this.#renameDirectory(target, backup);
-    try {
-      await this.#renameDirectory(staged, target);
-    } catch (error) {
-      try {
-        await this.#renameDirectory(backup, target);
-      } catch (rollbackError) {
-        throw new AggregateError(
-          [error, rollbackError],
-          'Artifact directory publication and rollback failed; the previous directory was retained at its backup path',
-        );
-      }
-      throw error;
-    }
-    await removeTree(backup).catch(() => {});
-  }
-
   /** Verifies the whole installation, and then declares it ready. */
-  async writeReadyReceipt(
+  async #writeReadyReceipt(
     paths: ArtifactPaths,
     manifest: ArtifactManifest,
     operation: Preparation,
-    signal?: AbortSignal,
   ): Promise<void> {
-    await this.waitWhilePaused(operation, signal);
+    const { signal } = operation;
+    await operation.waitWhilePaused();
     await assertRuntimeLayout(paths.runtimeRoot, manifest, signal, () =>
-      this.waitWhilePaused(operation, signal),
+      operation.waitWhilePaused(),
     );
     if (modelArtifactFiles(manifest).length > 1) {
       await assertModelLayout(manifest, installFolders(paths.rootDir).model, signal);
     }
     await placeReadyReceipt(paths, manifest);
-    await this.waitWhilePaused(operation, signal);
-  }
-
-  async waitWhilePaused(operation: Preparation, signal?: AbortSignal): Promise<void> {
-    assertActive(operation, signal);
-    while (operation.paused) {
-      await new Promise<void>((resolve) => {
-        const settle = (): void => {
-          operation.resumeWaiters.delete(settle);
-          signal?.removeEventListener('abort', settle);
-          resolve();
-        };
-        operation.resumeWaiters.add(settle);
-        signal?.addEventListener('abort', settle, { once: true });
-      });
-      assertActive(operation, signal);
-    }
+    await operation.waitWhilePaused();
   }
 
   emitProgress(
@@ -315,77 +201,45 @@ export class LocalInferenceArtifactInstaller {
     this.#progress.emit({ artifactId, kind, stage, receivedBytes, totalBytes, percent });
   }
 
-  async extractRuntimeArchive(
-    archive: string,
-    destination: string,
-    format: string,
-    operation: Preparation,
-    signal?: AbortSignal,
-  ): Promise<void> {
-    assertActive(operation, signal);
-    const controller = new AbortController();
-    operation.extractionController = controller;
-    const forward = forwardAbort(signal, controller);
-    try {
-      await this.#extractArchive(archive, destination, format, controller.signal);
-      assertActive(operation, signal);
-    } finally {
-      forward();
-      if (operation.extractionController === controller) delete operation.extractionController;
-    }
-  }
-
-  async mergeRuntimeArchive(
-    source: string,
-    target: string,
-    operation: Preparation,
-    signal?: AbortSignal,
-  ): Promise<void> {
-    await mergeDirectories(source, target, () => this.waitWhilePaused(operation, signal));
-  }
-
   async #install(
     installed: InstalledArtifacts,
     operation: Preparation,
-    { signal, onInstalling }: { signal: AbortSignal; onInstalling: (() => void) | undefined },
+    onInstalling: (() => void) | undefined,
   ): Promise<InstalledArtifacts> {
     const { rootDir, runtimeRoot, manifest } = installed;
+    const { signal } = operation;
     const folders = installFolders(rootDir);
-    await this.ensureOwnedRoot(rootDir);
+    await ensureOwnedRoot(rootDir);
     if (!(await isPlainDirectoryChain(rootDir, signal))) {
       throw refuse('Local inference install root must not be reached through links');
     }
-    for (const target of [runtimeRoot, folders.model]) await this.#recoverPublication(target);
+    for (const target of [runtimeRoot, folders.model]) await recoverReplacement(target);
     await discardOtherDownloads(folders.staging, manifest);
 
     const hasRuntime = await holds(assertRuntimeLayout(runtimeRoot, manifest, signal));
     const archives = hasRuntime ? [] : runtimeArtifactFiles(manifest);
     for (const file of archives) {
       const target = await stagedPath(folders.staging, file);
-      await this.#transfer(operation, signal, (transferSignal) =>
-        this.#receive(file, target, transferSignal),
-      );
-      await this.#complete(file, operation, signal);
+      await operation.transfer((transferSignal) => this.#receive(file, target, transferSignal));
+      await this.#complete(file, operation);
     }
     const hasModel = await holds(assertModelLayout(manifest, folders.model, signal));
     for (const file of hasModel ? [] : modelArtifactFiles(manifest)) {
       const target = await stagedPath(folders.staging, file);
-      await this.prepareReusableModelArtifact(file, target, operation, signal);
-      await this.#complete(file, operation, signal);
+      await this.#placeModelFile(file, target, operation);
+      await this.#complete(file, operation);
     }
 
     onInstalling?.();
     const unpacked = hasRuntime
       ? undefined
-      : await this.#unpackRuntime(installed, archives, operation, signal);
-    await this.waitWhilePaused(operation, signal);
+      : await this.#unpackRuntime(installed, archives, operation);
+    await operation.waitWhilePaused();
     // From here on the receipt of an earlier installation would be wrong.
     await rm(folders.receipt, { force: true });
-    if (unpacked) await this.atomicReplaceDirectory(unpacked, runtimeRoot);
-    if (!hasModel) {
-      await this.atomicReplaceDirectory(path.join(folders.staging, 'model'), folders.model);
-    }
-    await this.writeReadyReceipt(installed, manifest, operation, signal);
+    if (unpacked) await replaceDirectory(unpacked, runtimeRoot);
+    if (!hasModel) await replaceDirectory(path.join(folders.staging, 'model'), folders.model);
+    await this.#writeReadyReceipt(installed, manifest, operation);
     await removeTree(folders.staging).catch(() => {});
     return installed;
   }
@@ -395,8 +249,8 @@ export class LocalInferenceArtifactInstaller {
     { manifest, rootDir }: InstalledArtifacts,
     archives: readonly ArtifactFile[],
     operation: Preparation,
-    signal: AbortSignal | undefined,
   ): Promise<string> {
+    const { signal } = operation;
     const { staging } = installFolders(rootDir);
     const { archive, executableRelativePath, additionalArchives = [] } = manifest.runtime;
     const unpacked = path.join(staging, 'unpacked');
@@ -404,12 +258,12 @@ export class LocalInferenceArtifactInstaller {
     await removeTree(unpacked);
     await mkdir(unpacked, { recursive: true });
     for (const [index, file] of archives.entries()) {
-      await this.waitWhilePaused(operation, signal);
+      await operation.waitWhilePaused();
       this.emitProgress(file, 'extracting', file.sizeBytes);
       const source = await stagedPath(staging, file);
       const format = index === 0 ? archive : (additionalArchives[index - 1]?.archive ?? archive);
       if (index === 0 && format !== 'none') {
-        await this.extractRuntimeArchive(source, unpacked, format, operation, signal);
+        await this.#extractArchive(source, unpacked, format, signal);
         continue;
       }
       await removeTree(additional);
@@ -421,40 +275,13 @@ export class LocalInferenceArtifactInstaller {
         await copyFile(source, target);
         await chmod(target, 0o755);
       } else {
-        await this.extractRuntimeArchive(source, additional, format, operation, signal);
+        await this.#extractArchive(source, additional, format, signal);
       }
-      await this.mergeRuntimeArchive(additional, unpacked, operation, signal);
+      await mergeDirectories(additional, unpacked, () => operation.waitWhilePaused());
     }
     // An archive with other files must not replace a runtime that works.
-    await assertRuntimeLayout(unpacked, manifest, signal, () =>
-      this.waitWhilePaused(operation, signal),
-    );
+    await assertRuntimeLayout(unpacked, manifest, signal, () => operation.waitWhilePaused());
     return unpacked;
-  }
-
-  /** Runs a transfer. One that a pause aborts starts again after the pause. */
-  async #transfer(
-    operation: Preparation,
-    signal: AbortSignal | undefined,
-    work: (signal: AbortSignal) => Promise<void>,
-  ): Promise<void> {
-    for (;;) {
-      await this.waitWhilePaused(operation, signal);
-      const controller = new AbortController();
-      operation.transferController = controller;
-      const forward = forwardAbort(signal, controller);
-      try {
-        await work(controller.signal);
-        return;
-      } catch (error) {
-        assertActive(operation, signal);
-        if (operation.pauseAbortedTransfer !== controller || !isAbort(error)) throw error;
-      } finally {
-        forward();
-        if (operation.pauseAbortedTransfer === controller) delete operation.pauseAbortedTransfer;
-        if (operation.transferController === controller) delete operation.transferController;
-      }
-    }
   }
 
   /** Copies or downloads the file, and verifies it. A damaged one is deleted, so that the next attempt starts over. */
@@ -517,77 +344,10 @@ export class LocalInferenceArtifactInstaller {
     return false;
   }
 
-  async #complete(
-    file: ArtifactFile,
-    operation: Preparation,
-    signal: AbortSignal | undefined,
-  ): Promise<void> {
-    await this.waitWhilePaused(operation, signal);
+  async #complete(file: ArtifactFile, operation: Preparation): Promise<void> {
+    await operation.waitWhilePaused();
     this.emitProgress(file, 'completed', file.sizeBytes);
   }
-
-  /** Undoes a publication that a crash has interrupted, and removes backups that are no longer needed. */
-  async #recoverPublication(target: string): Promise<void> {
-    const directory = path.dirname(target);
-    const prefix = `${path.basename(target)}.previous-`;
-    for (const name of await readdir(directory)) {
-      if (!name.startsWith(prefix)) continue;
-      const backup = path.join(directory, name);
-      if (await lstatIfPresent(target)) await removeTree(backup);
-      else await this.#renameDirectory(backup, target);
-    }
-  }
-}
-
-/**
- * Returns a listener that gets the progress of all files of one kind together, if the manifest has several files. Otherwise
- * it gets the events as they are.
- */
-export function aggregateArtifactSetProgress(
-  manifest: ArtifactManifest,
-  listener: (event: ArtifactProgressEvent) => void,
-): (event: ArtifactProgressEvent) => void {
-  if (!isArtifactSet(manifest)) return listener;
-  const received = new Map<string, number>();
-  const files = [...runtimeArtifactFiles(manifest), ...modelArtifactFiles(manifest)];
-  return (event) => {
-    received.set(event.artifactId, event.receivedBytes);
-    const ofKind = files.filter(({ kind }) => kind === event.kind);
-    const receivedBytes = ofKind.reduce((sum, { id }) => sum + (received.get(id) ?? 0), 0);
-    const totalBytes = ofKind.reduce((sum, { sizeBytes }) => sum + sizeBytes, 0);
-    const percent = percentOf(receivedBytes, totalBytes);
-    listener({ ...event, receivedBytes, totalBytes, percent });
-  };
-}
-
-/** Removes what was downloaded for another manifest. */
-async function discardOtherDownloads(staging: string, manifest: ArtifactManifest): Promise<void> {
-  const files = [...runtimeArtifactFiles(manifest), ...modelArtifactFiles(manifest)];
-  const kept = new Set(files.map((file) => stagedName(file).toLowerCase()));
-  const visit = async (prefix: string): Promise<void> => {
-    const entries = await readdir(path.join(staging, prefix), { withFileTypes: true }).catch(
-      () => [],
-    );
-    for (const entry of entries) {
-      const name = path.posix.join(prefix, entry.name);
-      if (entry.isDirectory()) await visit(name);
-      else if (!kept.has(name.toLowerCase())) await removeTree(path.join(staging, name));
-    }
-  };
-  await visit('');
-}
-
-/** Returns where the file is downloaded to, and creates the directory. */
-async function stagedPath(staging: string, file: ArtifactFile): Promise<string> {
-  const target = path.join(staging, stagedName(file));
-  if (!(await isPlainDirectoryChain(path.dirname(target), undefined, true))) {
-    throw refuse('Local inference staging directory must be a regular directory');
-  }
-  return target;
-}
-
-function stagedName({ kind, relativePath, fileName }: ArtifactFile): string {
-  return `${kind}/${relativePath ?? fileName}`;
 }
 
 /** Returns whether a check passes. An abort is thrown. */
@@ -599,28 +359,4 @@ async function holds(check: Promise<void>): Promise<boolean> {
     if (isAbort(error)) throw error;
     return false;
   }
-}
-
-function assertActive(operation: Preparation, signal: AbortSignal | undefined): void {
-  if (operation.cancelled) throw abortError();
-  assertNotAborted(signal);
-}
-
-function wake(operation: Preparation): void {
-  for (const waiter of Array.from(operation.resumeWaiters)) waiter();
-}
-
-function forwardAbort(signal: AbortSignal | undefined, controller: AbortController): Dispose {
-  const forward = (): void => controller.abort(abortError());
-  if (signal?.aborted) forward();
-  signal?.addEventListener('abort', forward, { once: true });
-  return () => signal?.removeEventListener('abort', forward);
-}
-
-function percentOf(received: number, total: number): number {
-  return Math.min(100, Math.floor((received / total) * 100));
-}
-
-async function removeTree(target: string): Promise<void> {
-  await rm(target, { recursive: true, force: true, maxRetries: 3 });
 }

@@ -8,7 +8,7 @@ import type {
   ArtifactProgressEvent,
   InstalledArtifacts,
 } from '../artifacts/types.ts';
-import { aggregateArtifactSetProgress } from '../artifacts/installer.ts';
+import { aggregateArtifactSetProgress } from '../artifacts/artifact-progress.ts';
 import type {
   DeviceSnapshot,
   PreflightReport,
