@@ -10,7 +10,7 @@ import { type PackageFiles, readSamplePackage, writePackage } from '../test/pack
 import { AppOperations } from './app-operations.ts';
 import { AppsService } from './apps-service.ts';
 import type { AppsHost } from './identity-apps.ts';
-import type { AppRelease } from './marketplace-source.ts';
+import type { AppRelease } from './market-ports.ts';
 import { publicOperationError } from './public-error.ts';
 
 const appId = 'com.nuvikwork.follow-ups';

@@ -15,12 +15,7 @@ import type { DamagedApp } from '../packages/store/damaged-apps.ts';
 import { AppOperations, type OperationResult } from './app-operations.ts';
 import { type AppsHost, IdentityApps, isHidden, toItem } from './identity-apps.ts';
 import { installRelease } from './install-release.ts';
-import type {
-  AppCatalogSource,
-  AppRelease,
-  MarketDetail,
-  MarketPage,
-} from './marketplace-source.ts';
+import type { AppCatalogSource, AppRelease, MarketDetail, MarketPage } from './market-ports.ts';
 import type { MarketSources } from './market-sources.ts';
 import type { NkappAdmission } from './platform-gate.ts';
 import { AppsError } from './public-error.ts';

@@ -9,7 +9,8 @@ import { appMarketPaths } from '#shared/apps/market.ts';
 import { featureOrigins } from '#shared/profile/origins.ts';
 import { signInTestAccount } from '#test/account.ts';
 import { AppMarkets, createHttpContext } from './market-sources.ts';
-import { HttpAppMarketplaceSource, type MarketRequestContext } from './marketplace-source.ts';
+import type { MarketRequestContext } from './market-ports.ts';
+import { HttpAppMarketplaceSource } from './marketplace-source.ts';
 
 const appId = 'com.nuvikwork.expenses';
 const baseUrl = `${featureOrigins.appUpdates}/`;

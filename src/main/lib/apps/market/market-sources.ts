@@ -15,14 +15,13 @@ import type { ApplicationLanguage } from '#shared/locale/languages.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { PRODUCT } from '#shared/profile/product-identity.ts';
-import {
-  type AppCatalogSource,
-  type AppPackageDownloader,
-  type AppReleaseSource,
-  HttpAppMarketplaceSource,
-  HttpAppMarketplaceSourceError,
-  type MarketRequestContext,
-} from './marketplace-source.ts';
+import type {
+  AppCatalogSource,
+  AppPackageDownloader,
+  AppReleaseSource,
+  MarketRequestContext,
+} from './market-ports.ts';
+import { HttpAppMarketplaceSource, HttpAppMarketplaceSourceError } from './marketplace-source.ts';
 
 export interface MarketSources {
   catalog: AppCatalogSource;

@@ -8,15 +8,12 @@ import { createServiceClient, type ServiceFailure } from '#main/auth/api/service
 import { requestDownload } from '#main/lib/extensions/skill-market/install/download.ts';
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
-import { type AppCompatibilityReason, appCompatibilityReason } from '#shared/apps/compatibility.ts';
+import type { AppCompatibilityReason } from '#shared/apps/compatibility.ts';
 import {
-  type AppMarketCategory,
   appMarketPaths,
   catalogDetailSchema,
   catalogPageSchema,
-  type InstalledRelease,
   type MarketAppItem,
-  type MarketContext,
   marketContextHeader,
   type MarketMetadata,
   metadataAnswerSchema,
@@ -28,108 +25,18 @@ import { DEFAULT_MUTABLE_HOST_INTEGRATION_APP_IDS } from '#shared/profile/manife
 import { isLoopbackHost } from '#shared/loopback-host.ts';
 import type * as z from 'zod';
 import { APP_MANAGER_ID, defaultPackageLimits } from '../constants.ts';
-
-/** Says for whom and for which build a request is made. */
-export interface MarketRequestContext extends MarketContext {
-  accessToken: string;
-}
-
-/** An application on offer. */
-export interface MarketItem {
-  type: 'app';
-  id: string;
-  sourceId: string;
-  name: string;
-  summary: string;
-  iconUrl?: string;
-  publisher: { name: string };
-  categoryIds: string[];
-  fields: {
-    presentation?: MarketAppItem['presentation'];
-    version?: string;
-    sizeBytes?: number;
-    availability: {
-      status: string;
-      reasonCode?: string | null;
-      compatibilityReason?: AppCompatibilityReason;
-    };
-  };
-}
-
-export interface MarketDetail {
-  item: MarketItem;
-  description?: string;
-  fields: { releaseNotes?: string };
-}
-
-export interface MarketPage {
-  /** Those of the whole marketplace, not only of this page. */
-  categories: AppMarketCategory[];
-  items: MarketItem[];
-  nextCursor?: string;
-}
-
-export interface AppCatalogSource {
-  list(request: { query?: string; categoryId?: string; cursor?: string }): Promise<MarketPage>;
-  /** Returns null if the marketplace does not offer the application. */
-  get(appId: string): Promise<MarketDetail | null>;
-}
-
-/** A release that can be installed. */
-export interface AppRelease {
-  releaseId?: string;
-  version: string;
-  archiveSha256: string;
-  sizeBytes: number;
-  /** The manifest as it stands in the package. */
-  nkappRawMeta: Record<string, unknown>;
-  toolPageServers?: readonly string[];
-  notes?: string;
-}
-
-type ReleaseReason =
-  | 'app-incompatible'
-  | 'invalid-response'
-  | 'market-disabled'
-  | 'no-release'
-  | 'not-found'
-  | 'source-unavailable'
-  | 'source-unverified';
-
-/** The marketplace's answer for one application. */
-export interface AppReleaseResult {
-  appId: string;
-  status: string;
-  /** Why there is no release to install. */
-  reason?: ReleaseReason;
-  compatibilityReason?: AppCompatibilityReason;
-  release?: AppRelease;
-  /** Whether the marketplace knows the installed package. */
-  baselineEvidence?: MarketMetadata['baselineEvidence'];
-}
-
-export interface AppReleaseSource {
-  /** Returns one result for each application, in the same order. */
-  queryMetadata(
-    apps: readonly MetadataRequest[],
-    context?: MarketRequestContext,
-    signal?: AbortSignal,
-  ): Promise<AppReleaseResult[]>;
-  /** Asks for updates of installed applications. */
-  query(
-    apps: readonly { appId: string; installed: InstalledRelease }[],
-    options?: { signal?: AbortSignal },
-  ): Promise<AppReleaseResult[]>;
-}
-
-export interface AppPackageDownloader {
-  /** Returns the archive of the release. Throws "release-changed" if the marketplace offers another one by now. */
-  download(
-    appId: string,
-    release: Pick<AppRelease, 'archiveSha256' | 'sizeBytes'>,
-    options?: { signal?: AbortSignal; onProgress?: (receivedBytes: number) => void },
-  ): Promise<Uint8Array>;
-}
+import { toMarketItem, toReleaseResult } from './market-answers.ts';
+import type {
+  AppCatalogSource,
+  AppPackageDownloader,
+  AppRelease,
+  AppReleaseResult,
+  AppReleaseSource,
+  MarketDetail,
+  MarketItem,
+  MarketPage,
+  MarketRequestContext,
+} from './market-ports.ts';
 
 /** A failed request to the marketplace. The message is a code if pages have a text for it. */
 export class HttpAppMarketplaceSourceError extends CodedError {
@@ -197,7 +104,7 @@ export class HttpAppMarketplaceSource
     };
     const page = await this.#post(appMarketPaths.catalog, request, catalogPageSchema, context);
     if (page.marketDisabled) return { categories: [], items: [] };
-    const items = page.items.filter(isPublic).map((item) => this.#toMarketItem(item));
+    const items = page.items.filter(isPublic).map((item) => toMarketItem(item, this.#sourceId));
     return {
       categories: page.categories,
       items: await this.#withCompatibility(items, context),
@@ -214,7 +121,10 @@ export class HttpAppMarketplaceSource
     });
     if (!detail?.item || detail.marketDisabled || !isPublic(detail.item)) return null;
     const { description, releaseNotes } = detail;
-    const [item] = await this.#withCompatibility([this.#toMarketItem(detail.item)], context);
+    const [item] = await this.#withCompatibility(
+      [toMarketItem(detail.item, this.#sourceId)],
+      context,
+    );
     return {
       item: item!,
       ...(typeof description === 'string' && { description }),
@@ -331,28 +241,6 @@ export class HttpAppMarketplaceSource
     });
   }
 
-  #toMarketItem(item: MarketAppItem): MarketItem {
-    const { appId, name, summary, iconUrl, publisher, categoryIds } = item;
-    const { presentation, displayVersion, sizeBytes, availability } = item;
-    const compatibilityReason = appCompatibilityReason(availability.reasonCode);
-    return {
-      type: 'app',
-      id: appId,
-      sourceId: this.#sourceId,
-      name,
-      summary,
-      ...(iconUrl !== null && { iconUrl }),
-      publisher: { name: publisher.name },
-      categoryIds: [...categoryIds],
-      fields: {
-        ...(presentation && { presentation }),
-        ...(displayVersion !== null && { version: displayVersion }),
-        ...(displayVersion !== null && sizeBytes !== undefined && { sizeBytes }),
-        availability: { ...availability, ...(compatibilityReason && { compatibilityReason }) },
-      },
-    };
-  }
-
   #post<Answer>(
     path: string,
     json: unknown,
@@ -392,42 +280,6 @@ export class HttpAppMarketplaceSource
 
 function isPublic({ appId, presentation }: MarketAppItem): boolean {
   return !internalAppIds.includes(appId) && presentation?.hidden !== true;
-}
-
-function toReleaseResult(result: MarketMetadata): AppReleaseResult {
-  const { appId, status, reasonCode, compatibilityCode, baselineEvidence } = result;
-  const compatibilityReason =
-    appCompatibilityReason(compatibilityCode) ?? appCompatibilityReason(reasonCode);
-  const common = { appId, ...(baselineEvidence && { baselineEvidence }) };
-  if (status === 'available' && !result.release) {
-    return { ...common, status: 'unavailable', reason: 'invalid-response' };
-  }
-  return {
-    ...common,
-    status,
-    ...(status !== 'available' && { reason: mapReasonCode(reasonCode) }),
-    ...(compatibilityReason && { compatibilityReason }),
-    ...(result.release && { release: toRelease(result.release) }),
-  };
-}
-
-function toRelease(release: NonNullable<MarketMetadata['release']>): AppRelease {
-  const { packageUrl: _packageUrl, notes, ...facts } = release;
-  return { ...facts, ...(typeof notes === 'string' && { notes }) };
-}
-
-const reasons: Readonly<Record<string, ReleaseReason>> = {
-  NOT_FOUND: 'not-found',
-  NO_RELEASE: 'no-release',
-  PLATFORM_UNSUPPORTED: 'app-incompatible',
-  TARGET_UNAVAILABLE: 'app-incompatible',
-  RUNTIME_INCOMPATIBLE: 'app-incompatible',
-  BASELINE_UNVERIFIED: 'source-unverified',
-  SOURCE_UNAVAILABLE: 'source-unavailable',
-};
-
-function mapReasonCode(code: string | null | undefined): ReleaseReason {
-  return (Object.hasOwn(reasons, code ?? '') && reasons[code ?? '']) || 'invalid-response';
 }
 
 function toSourceError({ reason, message, status, cause }: ServiceFailure): Error {

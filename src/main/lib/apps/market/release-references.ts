@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { NkappPackageManagementService } from '../packages/management/package-management.ts';
-import type { AppPackageDownloader, AppRelease } from './marketplace-source.ts';
+import type { AppPackageDownloader, AppRelease } from './market-ports.ts';
 import { AppsError } from './public-error.ts';
 
 const referenceTtlMs = 15 * 60_000;

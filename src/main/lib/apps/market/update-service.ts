@@ -3,7 +3,7 @@ import { errorMessage } from '#shared/errors.ts';
 import { isPlainRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
-import type { AppRelease, AppReleaseSource } from './marketplace-source.ts';
+import type { AppRelease, AppReleaseSource } from './market-ports.ts';
 import { AppsError } from './public-error.ts';
 
 const checkIntervalMs = 30 * 60_000;

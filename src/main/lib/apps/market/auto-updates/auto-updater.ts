@@ -5,7 +5,7 @@ import { CodedError, errorCode, errorName } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { InstallationRecord } from '../../packages/store/installation-record.ts';
-import type { AppPackageDownloader, AppRelease, AppReleaseSource } from '../marketplace-source.ts';
+import type { AppPackageDownloader, AppRelease, AppReleaseSource } from '../market-ports.ts';
 import type { AutoUpdateSnapshot } from '../update-policy.ts';
 
 export type AutoUpdateReason =

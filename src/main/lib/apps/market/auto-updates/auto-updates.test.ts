@@ -7,7 +7,7 @@ import { readSamplePackage, writePackage } from '../../test/packages.ts';
 import { TestInstalledApps } from '../../test/installed-apps.ts';
 import type { OriginVerification } from '../../packages/signatures/origin-verification.ts';
 import type { InstallCandidate } from '../../packages/store/install-package.ts';
-import type { AppReleaseResult } from '../marketplace-source.ts';
+import type { AppReleaseResult } from '../market-ports.ts';
 import { AppAutoUpdater, type AutoUpdateLimits } from './auto-updater.ts';
 import { AppUpdateGroup, type AutoUpdateTarget } from './update-group.ts';
 
