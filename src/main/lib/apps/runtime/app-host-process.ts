@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import type { Duplex } from 'node:stream';
 import { FramePeer } from '#platform/confined-worker/frames.ts';
 import type {
   CapabilityRequest,
@@ -12,43 +11,19 @@ import type {
   RuntimeSnapshot,
   WorkerPlacement,
 } from '#platform/app-runtime/protocol.ts';
-import { type ProcessExit, SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
-import {
-  AgentCapabilityError,
-  AppRuntimeError,
-  hidePaths,
-  type SerializedAppRuntimeError,
-  serializeAppRuntimeError,
-  toHostRuntimeError,
-} from '#shared/apps/errors.ts';
+import { AppRuntimeError } from '#shared/apps/errors.ts';
 import { longestTimerMs, waitAtMost } from '#shared/async/deadline.ts';
 import { errorCode } from '#shared/errors.ts';
 import { AppRuntime, type AppRuntimeOptions, type InvokeOptions } from './app-runtime.ts';
-import { terminateProcessTree, type TreeDiagnostic } from './terminate-process-tree.ts';
+import { CapabilityCalls } from './capability-calls.ts';
+import { type HostChild, launchHost, type TrustedEnvironment } from './launch-host.ts';
+import { OrphanedWorkers } from './orphaned-workers.ts';
+import type { TreeDiagnostic } from './terminate-process-tree.ts';
 import { superviseWorkerEvents } from './worker-events.ts';
 
 const defaultInvocationMs = 30_000;
 /** The App Host answers a late invocation itself, so this side waits a little longer. */
 const invocationGraceMs = 1000;
-const orphanCleanupMs = 30_000;
-
-/** A running App Host, as the launcher returns it. */
-export interface HostChild {
-  readonly pid: number | undefined;
-  readonly channel: Duplex;
-  readonly exited: Promise<ProcessExit>;
-  readonly errorText: string;
-  terminate: () => void;
-  forceTerminate: () => void;
-}
-
-/** What the App Host needs to start workers. */
-export interface TrustedEnvironment {
-  readonly nodeExecPath: string;
-  readonly workerEntryPath: string;
-  readonly baseEnvironment: Readonly<Record<string, string>>;
-  readonly bubblewrap?: string;
-}
 
 export interface HostExitEvent {
   readonly terminationConfirmed: boolean;
@@ -73,11 +48,6 @@ export interface DebugOptions {
   readonly onServed: (url: string) => void;
 }
 
-interface ActiveCall {
-  readonly controller: AbortController;
-  readonly timer: NodeJS.Timeout;
-}
-
 /** The process that runs the workers of all applications. It is launched when the first runtime starts. */
 export class AppHostProcess {
   readonly runtimes = new Map<string, AppRuntime>();
@@ -86,21 +56,19 @@ export class AppHostProcess {
   readonly #commandTimeoutMs: number;
   readonly #exitTimeoutMs: number;
   readonly #progress = new Map<string, (value: unknown) => void>();
-  readonly #calls = new Map<string, ActiveCall>();
-  readonly #orphans = new Set<number>();
+  readonly #calls = new CapabilityCalls();
+  readonly #orphans: OrphanedWorkers;
   #launch: Promise<FramePeer> | undefined;
   #child: HostChild | undefined;
-  #processInstanceId = '';
   #closing = false;
   #exit: HostExitEvent | undefined;
-  #orphanDeadlineAt: number | null = null;
-  #cleanup: Promise<boolean> | undefined;
 
   constructor(options: AppHostOptions) {
     this.#options = options;
     this.#startupTimeoutMs = options.startupTimeoutMs ?? 10_000;
     this.#commandTimeoutMs = options.commandTimeoutMs ?? 15_000;
     this.#exitTimeoutMs = options.exitTimeoutMs ?? 2000;
+    this.#orphans = new OrphanedWorkers(this.#exitTimeoutMs, options.onProcessDiagnostic);
   }
 
   get hasExited(): boolean {
@@ -266,7 +234,6 @@ export class AppHostProcess {
 
   async #start(): Promise<FramePeer> {
     const { launcher = launchHost, trustedEnvironment } = this.#options;
-    this.#processInstanceId = randomUUID();
     const child = launcher(this.#options);
     this.#child = child;
     void child.exited.then(() => this.#onExit(child));
@@ -274,12 +241,12 @@ export class AppHostProcess {
       isTrusted: true,
       answer: (method, params) =>
         method === 'capability'
-          ? this.handleCapabilityRequest(this.#processInstanceId, params as CapabilityRequest)
+          ? this.#answerCapability(params as CapabilityRequest)
           : this.#receive({ method, params } as HostNotice),
       onBroken: () => child.forceTerminate(),
     });
     const { workerEntryPath, bubblewrap } = trustedEnvironment;
-    const processInstanceId = this.#processInstanceId;
+    const processInstanceId = randomUUID();
     const value = await this.#send(
       peer,
       { id: randomUUID(), kind: 'host.launch', processInstanceId, workerEntryPath, bubblewrap },
@@ -315,79 +282,27 @@ export class AppHostProcess {
       case 'log':
         return this.runtimes.get(params.runtimeId)?.options.onRuntimeLog?.(params.record);
       case 'groups':
-        this.#orphans.clear();
-        for (const group of params.groups) this.#orphans.add(group);
+        this.#orphans.note(params.groups);
     }
   }
 
-  /** Answers a call of application code. A late result, or a request that is already being answered, is dropped. */
-  async handleCapabilityRequest(
-    processInstanceId: string,
-    request: CapabilityRequest,
-  ): Promise<Reply | undefined> {
-    const { id, runtimeId, deadlineAt, capability, operation, payload, ...facts } = request;
-    const key = `${processInstanceId}\n${runtimeId}\n${id}`;
-    if (this.#calls.has(key)) return undefined;
-    const handler = this.runtimes.get(runtimeId)?.options.capabilityHandler;
-    const remainingMs = deadlineAt - Date.now();
-    if (remainingMs <= 0) {
-      return refuse(
-        'INVOCATION_TIMEOUT',
-        'Host capability deadline elapsed before controller dispatch',
-      );
-    }
-    if (!handler) {
-      const message = `Runtime ${runtimeId} does not provide a capability handler`;
-      return refuse('TARGET_NOT_FOUND', message);
-    }
-    const controller = new AbortController();
-    return new Promise((resolve) => {
-      const settle = (reply: Reply): void => {
-        if (!this.#calls.delete(key)) return;
-        clearTimeout(timer);
-        resolve(reply);
-      };
-      const timer = setTimeout(() => {
-        settle(refuse('INVOCATION_TIMEOUT', 'Host capability deadline elapsed in the controller'));
-        controller.abort('deadline-exceeded');
-      }, remainingMs);
-      this.#calls.set(key, { controller, timer });
-      const { identity, runtimeEntity, trustedContext, trackingIdentityProof, traceId } = facts;
-      const context = {
-        identity: Object.freeze({ ...identity }),
-        ...(runtimeEntity && { runtimeEntity: Object.freeze({ ...runtimeEntity }) }),
-        ...(trustedContext && { trustedContext: { ...trustedContext } }),
-        ...(trackingIdentityProof !== undefined && { trackingIdentityProof }),
-        requestId: id,
-        traceId,
-        deadlineAt,
-        signal: controller.signal,
-      };
-      const call = async (): Promise<unknown> =>
-        handler({ capability, operation, payload }, context);
-      call().then(
-        (value: unknown) => settle({ ok: true, value: value ?? null }),
-        (error: unknown) => settle({ ok: false, error: describeCapabilityFailure(error) }),
-      );
-    });
+  async #answerCapability(request: CapabilityRequest): Promise<Reply | undefined> {
+    const handler = this.runtimes.get(request.runtimeId)?.options.capabilityHandler;
+    return this.#calls.answer(request, handler);
   }
 
   #onExit(child: HostChild): void {
-    for (const { controller, timer } of this.#calls.values()) {
-      clearTimeout(timer);
-      controller.abort('host-exited');
-    }
-    this.#calls.clear();
+    this.#calls.abortAll('host-exited');
     const error = child.errorText ? new Error(child.errorText) : undefined;
-    this.#exit = { terminationConfirmed: this.#orphans.size === 0, error };
-    this.#orphanDeadlineAt = Date.now() + orphanCleanupMs;
-    void this.finishWorkerProcessGroupCleanupAfterHostExit();
+    this.#exit = { terminationConfirmed: this.#orphans.areGone, error };
+    this.#orphans.limitCleanup();
+    void this.#finishExit();
   }
 
-  async finishWorkerProcessGroupCleanupAfterHostExit(): Promise<void> {
-    const isClean = await this.retryOrphanedWorkerProcessTreeCleanup();
+  async #finishExit(): Promise<void> {
+    const isClean = await this.#endOrphans();
     if (!isClean) {
-      const groups = [...this.#orphans].join(', ');
+      const groups = this.#orphans.describe();
       const message = `App Host exited while managed Worker process groups remained alive: ${groups}`;
       this.#exit = { terminationConfirmed: false, error: this.#exit?.error ?? new Error(message) };
     }
@@ -400,31 +315,10 @@ export class AppHostProcess {
   }
 
   /** Ends what the workers of an exited App Host have left. Says whether nothing is left. */
-  async retryOrphanedWorkerProcessTreeCleanup(): Promise<boolean> {
-    if (this.#orphans.size === 0) {
-      this.#orphanDeadlineAt = null;
-      return true;
-    }
-    if (this.#cleanup) return this.#cleanup;
-    if (this.#orphanDeadlineAt !== null && Date.now() > this.#orphanDeadlineAt) return false;
-    this.#cleanup = this.#endOrphans().finally(() => (this.#cleanup = undefined));
-    return this.#cleanup;
-  }
-
   async #endOrphans(): Promise<boolean> {
-    const { onProcessDiagnostic: onDiagnostic } = this.#options;
-    const options = { force: true, confirmationTimeoutMs: this.#exitTimeoutMs, onDiagnostic };
-    await Promise.all(
-      [...this.#orphans].map(async (group) => {
-        if (await terminateProcessTree(group, options).catch(() => false)) {
-          this.#orphans.delete(group);
-        }
-      }),
-    );
-    if (this.#orphans.size > 0) return false;
-    this.#orphanDeadlineAt = null;
-    if (this.#exit) this.#exit = { ...this.#exit, terminationConfirmed: true };
-    return true;
+    const areGone = await this.#orphans.end();
+    if (areGone && this.#exit) this.#exit = { ...this.#exit, terminationConfirmed: true };
+    return areGone;
   }
 
   /** Asks the App Host to stop all workers and exit. */
@@ -450,7 +344,7 @@ export class AppHostProcess {
         await this.#terminate('Failed to terminate App Host process');
       }
     }
-    if (await this.retryOrphanedWorkerProcessTreeCleanup()) return;
+    if (await this.#endOrphans()) return;
     throw notTerminated('Failed to terminate orphaned Worker process trees');
   }
 
@@ -468,35 +362,6 @@ export class AppHostProcess {
     // The listener that notes the exit runs first.
     return this.hasExited;
   }
-}
-
-function launchHost({ hostEntryPath, trustedEnvironment }: AppHostOptions): HostChild {
-  const { nodeExecPath, baseEnvironment } = trustedEnvironment;
-  const host = new SupervisedProcess(nodeExecPath, [hostEntryPath], {
-    // Without it, applications have another day than the user where only this program knows the zone.
-    env: { ...baseEnvironment, TZ: new Intl.DateTimeFormat().resolvedOptions().timeZone },
-    stdio: ['pipe', 'ignore', 'pipe', 'pipe'],
-  });
-  host.collectErrorText();
-  return {
-    pid: host.child.pid,
-    channel: host.child.stdio[3] as Duplex,
-    exited: host.exited,
-    get errorText() {
-      return host.errorText;
-    },
-    terminate: () => void host.child.kill('SIGTERM'),
-    forceTerminate: () => host.kill(),
-  };
-}
-
-function describeCapabilityFailure(error: unknown): SerializedAppRuntimeError {
-  const isCapabilityError = error instanceof AgentCapabilityError;
-  return serializeAppRuntimeError(isCapabilityError ? toHostRuntimeError(error) : hidePaths(error));
-}
-
-function refuse(code: 'INVOCATION_TIMEOUT' | 'TARGET_NOT_FOUND', message: string): Reply {
-  return { ok: false, error: { code, message, retryable: code === 'INVOCATION_TIMEOUT' } };
 }
 
 function hostExited(): AppRuntimeError {
