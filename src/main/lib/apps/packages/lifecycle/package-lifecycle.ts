@@ -43,7 +43,7 @@ export class AppPackageLifecycle<Settings = unknown> {
   #initialization: Promise<StartupReport> | undefined;
 
   constructor(options: LifecycleOptions<Settings>) {
-    const { logger, stateDirectory, packageStore, runtime, connectors } = options;
+    const { logger, stateDirectory, packageStore, connectors } = options;
     this.#options = options;
     this.#packages = packageStore;
     this.#log = logger;
