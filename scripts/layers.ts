@@ -85,7 +85,7 @@ export const mainAreas: readonly string[] = [
 
 /**
  * The folders of the large areas, lowest first. A folder may import only from those before it, and the files directly
- * in an area may import all of them. A subfolder or file that has another place than its folder has its own entry.
+ * in an area may import all of them. A folder needs a place only when another one imports it. A subfolder or file that has another place than its folder has its own entry.
  * Each `schema.ts` and `api.ts` may be imported everywhere: they hold only tables or types, which refer to each other.
  */
 export const folderOrder: Readonly<Record<string, readonly string[]>> = {
@@ -525,13 +525,18 @@ function findFolderViolation(importer: string, imported: string): string | undef
   );
   if (area === undefined || /\/(?:schema|api)\.ts$/.test(imported)) return undefined;
   const folders = folderOrder[area]!;
-  const [from, to] = [importer, imported].map((file) =>
-    rankIn(folders, file.slice(area.length + 1)),
+  const [fromFile = '', toFile = ''] = [importer, imported].map((file) =>
+    file.slice(area.length + 1),
   );
-  if (from === undefined || to === undefined)
-    return `a folder of ${area} is missing from scripts/layers.ts`;
-  if (to <= from) return undefined;
-  return `in ${area}, ${folders[from]} must not import from ${folders[to] ?? 'the top'}, which is above it`;
+  const [from, to] = [rankIn(folders, fromFile), rankIn(folders, toFile)];
+  const [fromFolder, toFolder] = [fromFile.split('/')[0], toFile.split('/')[0]];
+  if (to === undefined) {
+    if (from === folders.length || fromFolder === toFolder) return undefined;
+    return `other folders import ${toFolder}, so give it a place among those of ${area} in scripts/layers.ts`;
+  }
+  // A folder without a place is above all that have one.
+  if (to <= (from ?? folders.length - 1)) return undefined;
+  return `in ${area}, ${folders[from ?? -1] ?? fromFolder} must not import from ${folders[to] ?? 'the top'}, which is above it`;
 }
 
 function findAreaViolation(importer: string, imported: string): string | undefined {
