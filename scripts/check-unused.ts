@@ -26,13 +26,26 @@ async function findUnused(...flags: string[]): Promise<string[]> {
   );
 }
 
+/** The lists through which the application finds what a feature declares, by the end of the declaring file's name. */
+const lists = {
+  'texts.ts': 'src/shared/locale/declared-texts.ts',
+  '/contribution.ts': 'src/renderer/features/default-contributions.ts',
+  '/router.ts': 'src/main/rpc/router.ts',
+  '/startup.ts': 'src/main/startup/declared-tasks.ts',
+};
+
+function describeUnused(name: string): string {
+  const list = Object.entries(lists).find(([ending]) => name.endsWith(ending))?.[1];
+  return list ? `Unused: ${name}: add it to ${list}` : `Unused: ${name}`;
+}
+
 const [withTests, inProduction] = await Promise.all([findUnused(), findUnused('--production')]);
 const unused = new Set([...withTests, ...inProduction, ...findUnusedMethods()]);
 const waiting = new Set<string>(Object.values(waitingCode).flat());
 const isWaiting = (name: string): boolean => waiting.has(name) || waiting.has(name.split('#')[0]!);
 
 const problems = [
-  ...[...unused].filter((name) => !isWaiting(name)).map((name) => `Unused: ${name}`),
+  ...[...unused].filter((name) => !isWaiting(name)).map(describeUnused),
   ...[...waiting]
     .filter((name) => !unused.has(name))
     .map((name) => `In use or gone, so remove it from scripts/waiting-code.json: ${name}`),
