@@ -41,3 +41,5 @@ export * as oldAccount from '#shared/data-import/old-account-texts.ts';
 export * as personalAssistant from '#shared/spaces/assistant/texts.ts';
 export * as spaces from '#shared/spaces/texts.ts';
 export * as taskStatistics from '#shared/sidebar/texts.ts';
+export * as agentTools from '#shared/host-tools/texts.ts';
+export * as knowledgeBases from '#shared/knowledge-bases/texts.ts';

@@ -3,7 +3,6 @@ import type { PlainKeyOf, TranslatorOf } from './texts.ts';
 import { accountConnectorTexts } from './texts/account-connectors.ts';
 import { accountTexts } from './texts/account.ts';
 import { turnAidTexts } from './texts/turn-aids.ts';
-import { agentToolTexts } from './texts/agent-tools.ts';
 import { apiErrorTexts } from './texts/api-errors.ts';
 import { authTexts } from './texts/auth.ts';
 import { browserRelayTexts } from './texts/browser-relay.ts';
@@ -20,7 +19,6 @@ import { engineTexts } from './texts/engines.ts';
 import { fileActionTexts } from './texts/file-actions.ts';
 import { guestTexts } from './texts/guests.ts';
 import { homeTexts } from './texts/home.ts';
-import { knowledgeBaseTexts } from './texts/knowledge-bases.ts';
 import { memoryTexts } from './texts/memory.ts';
 import { networkTexts } from './texts/network.ts';
 import { pagesTexts } from './texts/pages.ts';
@@ -52,7 +50,6 @@ export const pageTexts = {
   ...mergeDeclaredTexts('pageTexts'),
   ...accountConnectorTexts,
   ...accountTexts,
-  ...agentToolTexts,
   ...apiErrorTexts,
   ...artifactSpaceTexts,
   ...authTexts,
@@ -70,7 +67,6 @@ export const pageTexts = {
   ...fileActionTexts,
   ...guestTexts,
   ...homeTexts,
-  ...knowledgeBaseTexts,
   ...marketTexts,
   ...mediaTexts,
   ...memoryTexts,

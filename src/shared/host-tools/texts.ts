@@ -1,6 +1,6 @@
-import type { Texts } from '../texts.ts';
+import type { Texts } from '#shared/locale/texts.ts';
 
-export const agentToolTexts = {
+export const pageTexts = {
   'chat.step.makeImage': { en: 'Started an image', zh: '已开始生成图片' },
   'chat.step.makeImage.now': { en: 'Starting an image', zh: '正在开始生成图片' },
   'chat.step.makeImage.request': { en: 'Make an image', zh: '生成图片' },

@@ -1,6 +1,6 @@
-import type { Texts } from '../texts.ts';
+import type { Texts } from '#shared/locale/texts.ts';
 
-export const knowledgeBaseTexts = {
+export const pageTexts = {
   'knowledgeBase.title': { en: 'Knowledge bases', zh: '知识库' },
   'chat.step.searchKnowledgeBase': { en: 'Searched the knowledge bases', zh: '已检索知识库' },
   'chat.step.searchKnowledgeBase.now': {
