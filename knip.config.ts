@@ -17,7 +17,6 @@ export default {
     'src/renderer/bootstrap/main-window.tsx!',
     'src/renderer/features/viewers/document/frame/main.ts!',
     'src/renderer/platform/embedded-apps/page-sdk/main.ts!',
-    'src/renderer/features/*/contribution.{ts,tsx}!',
     'services/local-backend/index.ts!',
     'services/local-backend/task-runner/program/sandboxed-agent.ts!',
     'src/office/*/main.ts!',
