@@ -85,8 +85,9 @@ export const mainAreas: readonly string[] = [
 
 /**
  * The folders of the large areas, lowest first. A folder may import only from those before it, and the files directly
- * in an area may import all of them. A folder needs a place only when another one imports it. A subfolder or file that has another place than its folder has its own entry.
- * Each `schema.ts` and `api.ts` may be imported everywhere: they hold only tables or types, which refer to each other.
+ * in an area may import all of them. A folder needs a place only when another one imports it. A subfolder or file that
+ * has another place than its folder has its own entry. Each `schema.ts` and `api.ts` may be imported everywhere: they
+ * hold only tables or types, which refer to each other.
  */
 export const folderOrder: Readonly<Record<string, readonly string[]>> = {
   'src/main/lib/data': [
@@ -536,7 +537,8 @@ function findFolderViolation(importer: string, imported: string): string | undef
   }
   // A folder without a place is above all that have one.
   if (to <= (from ?? folders.length - 1)) return undefined;
-  return `in ${area}, ${folders[from ?? -1] ?? fromFolder} must not import from ${folders[to] ?? 'the top'}, which is above it`;
+  const name = from === undefined ? fromFolder : folders[from];
+  return `in ${area}, ${name} must not import from ${folders[to] ?? 'the top'}, which is above it`;
 }
 
 function findAreaViolation(importer: string, imported: string): string | undefined {
