@@ -44,8 +44,8 @@ it('gets a Word document from the practice model', async () => {
 });
 
 it('gets work done in a folder of their own', async () => {
-  const folder = path.join(person.device.home, 'Harvest');
-  mkdirSync(folder);
+  const folder = path.join(person.device.home, 'Documents/Harvest');
+  mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, 'apples.csv'), 'tree,kilos\n1,40\n');
 
   await person.button('New project').click();

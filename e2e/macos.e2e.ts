@@ -40,8 +40,8 @@ device.variables = {
 };
 
 it('makes a report, and opens a folder in the Finder', async () => {
-  const folder = path.join(device.home, 'Übersicht'.normalize('NFD'));
-  mkdirSync(folder);
+  const folder = path.join(device.home, 'Documents', 'Übersicht'.normalize('NFD'));
+  mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, 'apples.csv'), 'tree,kilos\n1,40\n');
   await person.button('New project').click();
   await person.button('Choose a folder').click();

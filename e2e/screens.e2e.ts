@@ -66,6 +66,7 @@ describe('every screen is accessible', () => {
     await person.button('New project').click();
     await expectScreen('project-dialog');
     await person.button('Choose a folder').click();
+    await person.button('Home').click();
     await person.page.getByRole('option', { name: 'Harvest' }).waitFor();
     await expectScreen('folder-picker');
     await person.button('Choose').click();

@@ -89,7 +89,7 @@ it('reads the text of a PDF and looks at a scanned page', async () => {
 });
 
 it('gets a further folder from the user, and the window shows the permissions that apply', async () => {
-  mkdirSync(path.join(device.home, 'Invoices'));
+  mkdirSync(path.join(device.home, 'Documents/Invoices'), { recursive: true });
   await startTask('Accounts');
   await person.sees('Full access');
   await device.rpc.agent.setMode.mutate({ mode: 'request_approval' });

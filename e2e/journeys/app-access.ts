@@ -94,7 +94,7 @@ it('lets an application use the account only as long as the user allows it', asy
 it('installs an application from a file, and removes several at once', async () => {
   const { page } = person;
   const dialog = page.getByRole('dialog');
-  const file = path.join(device.home, 'notes.nkapp');
+  const file = path.join(device.home, 'Documents/notes.nkapp');
   writeFileSync(file, await packFiles(await createApp('com.example.notes', 'Notes')));
   await person.openView('Apps');
   await person.button('Install from a file…').click();

@@ -90,8 +90,8 @@ function dashboardCall(input: object) {
 
 it('opens a dashboard of a folder of sheets beside the conversation, and refreshes it at its time', async () => {
   const { device, page } = person;
-  const folder = path.join(device.home, 'Sales');
-  mkdirSync(folder);
+  const folder = path.join(device.home, 'Documents/Sales');
+  mkdirSync(folder, { recursive: true });
   writeFileSync(path.join(folder, 'week-48.csv'), 'product,amount\nOak desk 140,9120\n');
   await person.chooseEdition('E-commerce');
   await person.openView('Dashboards');

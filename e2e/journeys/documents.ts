@@ -73,12 +73,11 @@ it('makes documents, shows them beside the conversation, and follows a change', 
 });
 
 it('saves a copy of the changed report', async () => {
-  mkdirSync(path.join(device.home, 'Downloads'), { recursive: true });
   await person.button('Save as').click();
   await person.button('Save').click();
   await person.sees('Saved to');
   const folder = await person.button(/^Open .*folder/).getAttribute('title');
-  const copy = readFileSync(path.join(device.home, 'Downloads/report.docx'));
+  const copy = readFileSync(path.join(device.home, 'Documents/report.docx'));
   expect(copy.equals(readFileSync(path.join(folder!, 'report.docx')))).toBe(true);
 });
 

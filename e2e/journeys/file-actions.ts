@@ -21,7 +21,7 @@ function put(name: string, content: string): void {
 }
 
 it('saves a copy beside an older one', async () => {
-  put('Downloads/notes.txt', 'Older');
+  put('Documents/notes.txt', 'Older');
   await person.page.setViewportSize(wide);
   await person.startTask('Hello');
   await person.sees('I am the practice model');
@@ -29,7 +29,7 @@ it('saves a copy beside an older one', async () => {
   await person.button('Save as').click();
   await person.page.getByRole('button', { name: 'Save', exact: true }).click();
   await person.sees('Saved to');
-  expect([read('Downloads/notes.txt'), read('Downloads/notes - Copy.txt')]).toEqual([
+  expect([read('Documents/notes.txt'), read('Documents/notes - Copy.txt')]).toEqual([
     'Older',
     'Newer',
   ]);
@@ -61,5 +61,5 @@ it('exports the task as plain text', async () => {
   await person.page.getByRole('navigation').getByText('Hello').first().click({ button: 'right' });
   await menuItem('Export as plain text').click();
   await person.page.getByRole('button', { name: 'Save', exact: true }).click();
-  await expect.poll(() => read('Downloads/Hello.txt')).toContain('You:\nHello\n');
+  await expect.poll(() => read('Documents/Hello.txt')).toContain('You:\nHello\n');
 });

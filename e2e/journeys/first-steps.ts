@@ -21,8 +21,9 @@ it('shows files in the folder picker, and warns before the whole home folder is 
   await person.button('New task').click();
   await person.button('List the files in a folder').click();
   const picker = page.getByRole('dialog', { name: 'Choose a folder' });
+  await picker.getByRole('button', { name: 'Home' }).click();
   await picker.getByRole('option', { name: 'Bills' }).waitFor();
-  await page.keyboard.press('Enter');
+  await person.button('Choose').click();
   await page.getByRole('alertdialog', { name: 'Use your entire home folder?' }).waitFor();
   await page.keyboard.press('Enter');
 

@@ -26,7 +26,7 @@ it('fills the form of a scheduled task from a template', async () => {
   await person.button('Sales figures').click();
   await person.button('Replace').click();
   await expect.poll(() => field('Instructions').inputValue()).toContain('Read the sales sheets');
-  mkdirSync(path.join(device.home, 'Sales'));
+  mkdirSync(path.join(device.home, 'Documents/Sales'), { recursive: true });
   await field('Folder').click();
   await person.page.getByRole('option', { name: 'Choose a folder' }).click();
   await person.page.getByRole('option', { name: 'Sales' }).click();
@@ -37,7 +37,7 @@ it('fills the form of a scheduled task from a template', async () => {
 
 it('adds a company’s template, and shows those that are ready to use', async () => {
   const shipped = path.resolve('resources/builtin-templates/training/template.pptx');
-  copyFileSync(shipped, path.join(device.home, 'Acme design.pptx'));
+  copyFileSync(shipped, path.join(device.home, 'Documents/Acme design.pptx'));
   await person.openSettings('Slides templates');
   await person.button('Look at “Quarterly review”').click();
   await person.page.getByRole('dialog').locator('iframe').nth(2).waitFor();
