@@ -16,7 +16,7 @@ interface FieldDefinition<Value> {
   readonly name: string;
   /** Validates the stored JSON. A value that fails reads as undefined. */
   readonly schema: z.ZodType<Value>;
-  /** Whether device sync learns of changes. Use false only for what no other device shows. */
+  /** Whether the sidebar and device sync learn of changes. Use false only for what neither shows. */
   readonly sync: boolean;
 }
 
