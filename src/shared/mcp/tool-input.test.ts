@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { resolveHostMcpPermissionInvocation } from './permission-invocation.ts';
-import { convertToolInput } from './tool-input.ts';
+import { convertToolInput, withoutUnknownFields } from './tool-input.ts';
 
 const schema = z.toJSONSchema(
   z.object({
@@ -59,4 +59,31 @@ test.each([
 test('reads the only parameter of a tool under any name', () => {
   const skill = z.toJSONSchema(z.object({ skill: z.string() }));
   expect(convertToolInput(skill, { name: 'xlsx' })).toEqual({ skill: 'xlsx' });
+});
+
+const name = { type: 'string' };
+const person = { type: 'object', properties: { name } };
+
+test.each([
+  ['an unknown field', person, { name: 'Ann' }],
+  ['one in a list', { properties: { people: { items: person } } }, { people: [{ name: 'Ann' }] }],
+  [
+    'one of no alternative',
+    { anyOf: [person, { properties: { id: name } }] },
+    { name: 'Ann', id: '1' },
+  ],
+])('drops %s', (_, known, meant) => {
+  const extra = { to: 'all' };
+  const given = 'people' in meant ? { people: [{ name: 'Ann', ...extra }] } : meant;
+  expect(withoutUnknownFields(known, { ...given, ...extra })).toEqual(meant);
+});
+
+test.each([
+  { type: 'object' },
+  { ...person, additionalProperties: false },
+  { ...person, patternProperties: { '^t': name } },
+  { properties: {}, $ref: '#/$defs/person' },
+])('leaves every field where the schema is %j', (open) => {
+  const given = { name: 'Ann', to: 'all' };
+  expect(withoutUnknownFields(open, given)).toEqual(given);
 });

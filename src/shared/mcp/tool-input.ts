@@ -27,6 +27,48 @@ function completeNames(schema: Schema, input: Schema): Schema {
   return { ...others, [name]: value };
 }
 
+/** With one of these, a schema can allow more fields than it names. */
+const openingKeywords = [
+  '$ref',
+  'additionalProperties',
+  'dependentSchemas',
+  'if',
+  'patternProperties',
+  'unevaluatedProperties',
+];
+
+/**
+ * Drops the fields that the schema does not name, so that nobody takes them for something that the tool does. A schema that
+ * forbids them keeps them, because the tool can then tell the model what is wrong.
+ */
+export function withoutUnknownFields<Input>(schema: unknown, input: Input): Input {
+  return dropUnknown(listAlternatives(schema), input) as Input;
+}
+
+function dropUnknown(alternatives: readonly Schema[], value: unknown): unknown {
+  if (Array.isArray(value)) {
+    const items = alternatives.flatMap((schema) => listAlternatives(schema.items));
+    return value.map((item) => dropUnknown(items, item));
+  }
+  if (!isRecord(value)) return value;
+  const properties = alternatives.flatMap((schema) =>
+    isRecord(schema.properties) ? [schema.properties] : [],
+  );
+  const isOpen =
+    properties.every((named) => Object.keys(named).length === 0) ||
+    alternatives.some((schema) =>
+      openingKeywords.some((keyword) => Object.hasOwn(schema, keyword)),
+    );
+  const fields = Object.entries(value).flatMap(([name, field]) => {
+    const schemas = properties.flatMap((named) =>
+      Object.hasOwn(named, name) ? [named[name]] : [],
+    );
+    if (schemas.length === 0) return isOpen ? [[name, field] as const] : [];
+    return [[name, dropUnknown(schemas.flatMap(listAlternatives), field)] as const];
+  });
+  return Object.fromEntries(fields);
+}
+
 function convert(alternatives: readonly Schema[], given: unknown): unknown {
   const value = typeof given === 'string' ? readText(alternatives, given) : given;
   if (Array.isArray(value)) {

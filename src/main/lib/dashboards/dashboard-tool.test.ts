@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import type { RefreshPlan } from '#shared/dashboards/records.ts';
@@ -49,7 +50,7 @@ function setUp(
   const context = { ...chat, cwd, signal, turnId: 'turn', visibility: { requester: 'owner' } };
   const call = async (input: Record<string, unknown>, changes: Partial<HostToolCall> = {}) => {
     const result = await runWithTestIdentity(() =>
-      tool.run(input, { ...context, ...changes } as unknown as HostToolCall),
+      callTool(tool, input, { ...context, ...changes } as unknown as HostToolCall),
     );
     const text = firstText(result);
     return {

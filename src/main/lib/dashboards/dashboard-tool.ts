@@ -4,10 +4,12 @@ import path from 'node:path';
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { guardCurrentIdentity } from '#main/auth/identity/scope.ts';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
-import { errorResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorCode, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import {
@@ -143,7 +145,7 @@ interface Deps {
 
 export function createDashboardTool(deps: Deps): BuiltinTool {
   const seen = new SeenVersions();
-  return {
+  return defineBuiltinTool({
     name: dashboardToolName,
     title({ operation }) {
       if (operation === 'create') return 'makeDashboard';
@@ -161,21 +163,16 @@ export function createDashboardTool(deps: Deps): BuiltinTool {
     needsApproval: false,
     readsOwnersData: true,
     description,
-    // Other editions never ask for it.
-    get inputSchema() {
-      return toInputSchema(inputSchema);
-    },
+    input: inputSchema,
     isVisible: deps.isVisible,
     async run(args, call) {
       try {
-        const parsed = inputSchema.safeParse(args);
-        if (!parsed.success) return errorResult(z.prettifyError(parsed.error));
-        return answer(await execute(parsed.data, call, deps, seen));
+        return answer(await execute(args, call, deps, seen));
       } catch (error) {
         return failure(error, dashboardToolName, args, call);
       }
     },
-  };
+  });
 }
 
 async function execute(

@@ -1,12 +1,10 @@
 import * as z from 'zod';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
-  errorResult,
-  parseArguments,
-  textResult,
-  toInputSchema,
-} from '#main/lib/host-tools/registry/tool-results.ts';
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import { errorResult, textResult } from '#main/lib/host-tools/registry/tool-results.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { KnowledgeBase, Passage } from '#shared/knowledge-bases/records.ts';
 import { toPlainTitle } from '#shared/knowledge-bases/titles.ts';
@@ -41,7 +39,7 @@ interface Finding extends Passage {
 
 /** Creates the tool with which the agent searches the user's knowledge bases. */
 export function createKbSearchTool({ service, isVisible }: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: 'kb_search',
     title: 'searchKnowledgeBase',
     icon: 'book',
@@ -51,10 +49,9 @@ export function createKbSearchTool({ service, isVisible }: Deps): BuiltinTool {
     readsOwnersData: true,
     description:
       'Searches the documents in the user’s knowledge bases. Use it before you answer a question that these documents may cover, such as one about the user’s work, organisation or projects. Name the source of each fact that you take from them.',
-    inputSchema: toInputSchema(inputSchema),
+    input: inputSchema,
     isVisible: () => isVisible() && service.hasKnowledgeBases(),
-    async run(input, { chatId }) {
-      const { query, notebookIds, maxResults: limit } = parseArguments(inputSchema, input);
+    async run({ query, notebookIds, maxResults: limit }, { chatId }) {
       const known = service.getLocalKnowledgeBases();
       const notebooks = chooseNotebooks(known, notebookIds, chatId);
       if (notebooks.length === 0) {
@@ -82,7 +79,7 @@ export function createKbSearchTool({ service, isVisible }: Deps): BuiltinTool {
         : '';
       return textResult(describeFindings(findings, limit) + warning);
     },
-  };
+  });
 }
 
 /**

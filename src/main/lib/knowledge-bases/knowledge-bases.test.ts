@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { messages } from '#main/lib/data/messages/schema.ts';
@@ -148,7 +149,7 @@ test('the tool searches what is switched on or mentioned, and names its sources'
     const { chatId, subChatId } = createTestConversation({ owner: 'ann' });
     const tool = createKbSearchTool({ service, isVisible: () => true });
     const search = async (input: object) =>
-      JSON.stringify(await tool.run({ query: 'q', ...input }, { chatId } as HostToolCall));
+      JSON.stringify(await callTool(tool, { query: 'q', ...input }, { chatId } as HostToolCall));
     expect(tool.isVisible?.(undefined as never)).toBe(false);
     await service.syncFromRemote();
     expect(tool.isVisible?.(undefined as never)).toBe(true);

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { AuthError } from '#main/auth/auth-error.ts';
 import { createChatAggregate } from '#main/lib/data/chats/create-chat.ts';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
@@ -75,7 +76,7 @@ function setUp(...answers: (object | Response | Error)[]) {
         headers: new Map(),
       };
       const tool = tools.find((each) => each.name === `nuvikwork_${name}`)!;
-      return JSON.parse(firstText(await tool.run(input, context as unknown as HostToolCall)));
+      return JSON.parse(firstText(await callTool(tool, input, context as unknown as HostToolCall)));
     });
   return { cwd, sent, call, turn, tools };
 }

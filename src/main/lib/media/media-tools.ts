@@ -1,13 +1,12 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
-import {
-  parseArguments,
-  textResult,
-  toInputSchema,
-} from '#main/lib/host-tools/registry/tool-results.ts';
+import { textResult } from '#main/lib/host-tools/registry/tool-results.ts';
 import { listExposedEndpoints } from '#platform/media-router/catalogue.ts';
 import type { MediaValues } from '#platform/media-router/endpoint.ts';
 import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts';
@@ -30,16 +29,17 @@ interface Deps {
   createContext: (call: HostToolCall) => MediaGenerationContext;
 }
 
-type Handler = (input: MediaValues, context: MediaGenerationContext) => Promise<unknown>;
+type Handler<Input> = (input: Input, context: MediaGenerationContext) => Promise<unknown>;
 
 const text = z.string().optional();
 const reference = z.string().describe('A path in the task’s folders, or an HTTPS URL');
-const common = deliverySchema.extend({
+/** An option that is left out in silence would make another result than the one that was asked for. */
+const common = deliverySchema.strict().extend({
   prompt: z.string(),
   model: text.describe('Leave it out to choose automatically'),
 });
 
-const generationSchemas: Record<MediaKind, z.ZodType> = {
+const generationSchemas: Record<MediaKind, z.ZodType<MediaValues>> = {
   image: common.extend({
     images: z.array(reference).optional().describe('The images to edit'),
     mask_image: reference.optional(),
@@ -91,26 +91,27 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
   };
   const listOffered = async () => listExposedEndpoints().filter(await findOffer());
   const isAnyOffered = async (): Promise<boolean> => (await listOffered()).length > 0;
-  const handle = (handler: Handler) => createRun(handler, deps.createContext);
+  const handle = <Input>(handler: Handler<Input>) => createRun(handler, deps.createContext);
 
-  const generate = (kind: MediaKind): BuiltinTool => ({
-    name: `nuvikwork_${kind}_generate`,
-    title: mediaTitles[kind],
-    icon: mediaIcons[kind],
-    subject: ({ prompt }) => prompt,
-    audience: everybody,
-    needsApproval: true,
-    description: `Starts generating ${kind === 'image' ? 'or editing an image' : kind}. Then call ${mediaTaskToolName} to get the files.`,
-    inputSchema: toInputSchema(generationSchemas[kind]),
-    // Speech counts as music for the capabilities, but only the router offers it.
-    isVisible: async () =>
-      (await listOffered()).some((each) => kindOf(each) === kind && each.action !== 'speech'),
-    run: handle(async (input, context) => {
-      const isOffered = await findOffer();
-      return service.submit(() => buildMediaRequest(kind, input, isOffered), input, context);
-    }),
-  });
-  const task: BuiltinTool = {
+  const generate = (kind: MediaKind): BuiltinTool =>
+    defineBuiltinTool({
+      name: `nuvikwork_${kind}_generate`,
+      title: mediaTitles[kind],
+      icon: mediaIcons[kind],
+      subject: ({ prompt }) => prompt,
+      audience: everybody,
+      needsApproval: true,
+      description: `Starts generating ${kind === 'image' ? 'or editing an image' : kind}. Then call ${mediaTaskToolName} to get the files.`,
+      input: generationSchemas[kind],
+      // Speech counts as music for the capabilities, but only the router offers it.
+      isVisible: async () =>
+        (await listOffered()).some((each) => kindOf(each) === kind && each.action !== 'speech'),
+      run: handle(async (input: MediaValues, context) => {
+        const isOffered = await findOffer();
+        return service.submit(() => buildMediaRequest(kind, input, isOffered), input, context);
+      }),
+    });
+  const task = defineBuiltinTool({
     name: mediaTaskToolName,
     title: 'awaitMedia',
     icon: 'image',
@@ -120,15 +121,14 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
     needsApproval: false,
     description:
       'Waits for a media task and saves its outputs in the task’s folder, reads its state, or cancels it.',
-    inputSchema: toInputSchema(taskSchema),
+    input: taskSchema,
     isVisible: isAnyOffered,
-    run: handle((input, context) => {
-      const { action, task_id: id } = parseArguments(taskSchema, input);
+    run: handle(({ action, task_id: id }: z.infer<typeof taskSchema>, context) => {
       if (action === 'wait') return service.waitForTask(id, context);
       return action === 'cancel' ? service.cancelTask(id, context) : service.getTask(id, context);
     }),
-  };
-  const router: BuiltinTool = {
+  });
+  const router = defineBuiltinTool({
     name: 'nuvikwork_media_router',
     title: (input) => describeRouterCall(input).title,
     icon: (input) => describeRouterCall(input).icon,
@@ -138,12 +138,12 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
     needsApproval: ({ argv }) => !Array.isArray(argv) || !lookups.includes(argv[0]),
     description:
       'Runs nuvikwork-router, which reaches every media model, including speech. Start with ["list"].',
-    inputSchema: toInputSchema(routerSchema),
+    input: routerSchema,
     resolveInput: async (input, call) => ({
       argv: await loadRouterInput(input, service.accessFor(deps.createContext(call))),
     }),
     isVisible: isAnyOffered,
-    run: handle(async (input, context) => {
+    run: handle(async (input: z.infer<typeof routerSchema>, context) => {
       const argv = await loadRouterInput(input, service.accessFor(context));
       return (await deps.getRouter()).execute(argv, {
         isAvailable: await findOffer(),
@@ -153,12 +153,15 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
         cancel: (id) => service.cancelTask(id, context),
       });
     }),
-  };
+  });
   return [generate('image'), generate('video'), generate('music'), task, router];
 }
 
 /** Returns a tool's function, which also answers with failures. */
-function createRun(handler: Handler, createContext: Deps['createContext']): BuiltinTool['run'] {
+function createRun<Input>(
+  handler: Handler<Input>,
+  createContext: Deps['createContext'],
+): (input: Input, call: HostToolCall) => Promise<CallToolResult> {
   return async (input, call) => {
     try {
       return toResult(await handler(input, createContext(call)));

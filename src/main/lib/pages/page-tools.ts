@@ -4,14 +4,16 @@ import * as z from 'zod';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getSubChatSessionInfo } from '#main/lib/data/session-history/sub-chat-session-info.ts';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import {
   errorResult,
   parseArguments,
   textResult,
-  toInputSchema,
 } from '#main/lib/host-tools/registry/tool-results.ts';
 import type { ToolConfirmationHandler } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -22,8 +24,6 @@ import type { ContentSettings } from './page-content.ts';
 import { pagePolicyActions } from './publish-admission.ts';
 import { pageToolNames } from './page-tool-names.ts';
 
-type Input = Record<string, unknown>;
-
 const publishSchema = z.object({
   path: z.string().describe('One self-contained HTML file, or the task’s publish_dir'),
   name: z.string().min(1).describe('A short name for the page'),
@@ -31,6 +31,7 @@ const publishSchema = z.object({
   entrypoint: z.string().optional().describe('The server script of a dynamic page'),
   command: z.array(z.string()).optional().describe('Such as ["node", "server.js"]'),
 });
+type PublishInput = z.infer<typeof publishSchema>;
 const policySchema = z.object({
   action: z.enum(pagePolicyActions),
   input_ref: z.string().optional().describe('The message in which the user said so'),
@@ -46,11 +47,11 @@ export function createPageTools(pages: Pages): BuiltinTool[] {
     const info = await pages.account.userInfo().catch(() => undefined);
     return info?.page?.page_database_enabled === true;
   };
-  const bind = (
+  const bind = <Input>(
     handler: (pages: Pages, input: Input, call: HostToolCall) => Promise<CallToolResult>,
-  ) => withPagesRuntime((input, call) => handler(pages, input, call));
+  ) => withPagesRuntime((input: Input, call) => handler(pages, input, call));
   return [
-    {
+    defineBuiltinTool({
       name: pageToolNames.policy,
       title: 'checkPublishing',
       icon: 'globe',
@@ -60,11 +61,11 @@ export function createPageTools(pages: Pages): BuiltinTool[] {
       needsApproval: false,
       description:
         'With "status", says how this task can publish a web page: its publish_dir and what the service can host. Use "decline" when the user says not to publish, and "allow" when they take that back.',
-      inputSchema: toInputSchema(policySchema),
+      input: policySchema,
       isVisible,
       run: bind(handlePagesPolicy),
-    },
-    {
+    }),
+    defineBuiltinTool({
       name: pageToolNames.publish,
       title: 'publishPage',
       icon: 'globe',
@@ -74,11 +75,11 @@ export function createPageTools(pages: Pages): BuiltinTool[] {
       isForMainAgent: true,
       needsApproval: true,
       description: `Publishes or updates this task’s one web page, when the user asks for that. For several files, put them with an index.html in the publish_dir that ${pageToolNames.policy} names. The user confirms who may open it. Tell them the url, and if reachableFrom is "this-computer", that it opens nowhere else.`,
-      inputSchema: toInputSchema(publishSchema),
+      input: publishSchema,
       isVisible,
       run: bind(publish),
-    },
-    {
+    }),
+    defineBuiltinTool({
       name: pageToolNames.provisionDatabase,
       title: 'pageDatabase',
       icon: 'database',
@@ -87,11 +88,11 @@ export function createPageTools(pages: Pages): BuiltinTool[] {
       isForMainAgent: true,
       needsApproval: true,
       description: 'Creates the database of this task’s dynamic page and waits until it runs.',
-      inputSchema: toInputSchema(provisionSchema),
+      input: provisionSchema,
       isVisible: hasDatabases,
       run: bind(provisionDatabase),
-    },
-    {
+    }),
+    defineBuiltinTool({
       name: pageToolNames.applyMigration,
       title: 'pageDatabase',
       icon: 'database',
@@ -100,20 +101,23 @@ export function createPageTools(pages: Pages): BuiltinTool[] {
       isForMainAgent: true,
       needsApproval: true,
       description: 'Applies SQL to the database of this task’s page.',
-      inputSchema: toInputSchema(migrationSchema),
+      input: migrationSchema,
       isVisible: hasDatabases,
       run: bind(applyMigration),
-    },
+    }),
   ];
 }
 
 /** Returns the confirmation that takes the place of the publish tool's ordinary approval. */
 export function createPublishConfirmationHandler({ admission }: Pages): ToolConfirmationHandler {
-  return (input, call) => admission.request(readContentSettings(input, call), call);
+  return (input, call) =>
+    admission.request(readContentSettings(parseArguments(publishSchema, input), call), call);
 }
 
 /** Runs a handler for the conversation that the gateway has authenticated, and only while its owner is signed in. */
-function withPagesRuntime(handler: BuiltinTool['run']): BuiltinTool['run'] {
+function withPagesRuntime<Input>(
+  handler: (input: Input, call: HostToolCall) => Promise<CallToolResult>,
+): typeof handler {
   return async (input, call) => {
     const scope = requireChatIdentityScope();
     assertSubChatIdentityAccess(call.subChatId, scope, call.chatId);
@@ -125,10 +129,9 @@ function withPagesRuntime(handler: BuiltinTool['run']): BuiltinTool['run'] {
 }
 
 function readContentSettings(
-  input: Input,
+  { path: given, name, category, entrypoint, command }: PublishInput,
   { subChatId, signal }: Pick<HostToolCall, 'subChatId' | 'signal'>,
 ): ContentSettings {
-  const { path: given, name, category, entrypoint, command } = parseArguments(publishSchema, input);
   const session = getSubChatSessionInfo(subChatId);
   if (!session?.cwd) throw new PageServiceError('The task has no folder to publish from', 400);
   return {
@@ -143,7 +146,7 @@ function readContentSettings(
   };
 }
 
-async function publish({ service, admission }: Pages, input: Input, call: HostToolCall) {
+async function publish({ service, admission }: Pages, input: PublishInput, call: HostToolCall) {
   const { chatId, subChatId, turnId } = call;
   const { access, expectedAction, content } = admission.take(subChatId, turnId);
   const publication = await service.publish({
@@ -156,26 +159,32 @@ async function publish({ service, admission }: Pages, input: Input, call: HostTo
   return jsonResult({ ...publication, access: access?.accessMode ?? 'unchanged' });
 }
 
-async function provisionDatabase({ service }: Pages, { name }: Input, call: HostToolCall) {
+async function provisionDatabase(
+  { service }: Pages,
+  { name }: z.infer<typeof provisionSchema>,
+  call: HostToolCall,
+) {
   const { chatId, subChatId, signal } = call;
   const sessionId = chatId || subChatId;
   if (!sessionId) return errorResult('A chat session is required to provision a page database');
   const reference = chatId && subChatId ? { chatId, subChatId } : undefined;
-  const pageName = typeof name === 'string' ? name : undefined;
-  return jsonResult(await service.provisionDatabase(sessionId, [], pageName, signal, reference));
+  return jsonResult(await service.provisionDatabase(sessionId, [], name, signal, reference));
 }
 
-async function applyMigration({ service }: Pages, input: Input, { chatId, signal }: HostToolCall) {
-  const { data } = migrationSchema.safeParse(input);
-  if (!data) return errorResult('Missing required parameters: domain, sql');
-  return jsonResult(await service.migrateDatabase(data.domain, data.sql, signal, chatId));
+async function applyMigration(
+  { service }: Pages,
+  { domain, sql }: z.infer<typeof migrationSchema>,
+  { chatId, signal }: HostToolCall,
+) {
+  return jsonResult(await service.migrateDatabase(domain, sql, signal, chatId));
 }
 
-async function handlePagesPolicy({ admission }: Pages, input: Input, call: HostToolCall) {
+async function handlePagesPolicy(
+  { admission }: Pages,
+  { action, input_ref: inputRef, user_instruction: userInstruction }: z.infer<typeof policySchema>,
+  call: HostToolCall,
+) {
   const { chatId, subChatId, cwd, signal } = call;
-  const { data } = policySchema.safeParse(input);
-  if (!data) return errorResult('Invalid Pages policy action');
-  const { action, input_ref: inputRef, user_instruction: userInstruction } = data;
   try {
     const request = { action, chatId, subChatId, cwd, inputRef, userInstruction, signal };
     return jsonResult(await admission.apply(request));

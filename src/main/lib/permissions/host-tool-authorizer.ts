@@ -19,6 +19,8 @@ export interface HostToolRequest extends Omit<GuardedToolCall, 'directory' | 'bl
   model?: string;
   /** True if the approval of a running command covers the call. The policy and the hooks still apply. */
   isPreauthorized?: boolean;
+  /** Parses an input that a hook has written. */
+  parseInput?: (input: Record<string, unknown>) => Record<string, unknown>;
 }
 
 type Authorization =
@@ -35,7 +37,7 @@ export class HostToolAuthorizer {
 
   /** Applies the turn's policy, the hooks and the permissions, in that order. Returns the input to run with. */
   async authorize(request: HostToolRequest): Promise<Authorization> {
-    const { turn, toolName, aliases, cwd, signal, model } = request;
+    const { turn, toolName, aliases, cwd, signal, model, parseInput } = request;
     const denial = resolveHostToolDenial(toolName, turn.policy, aliases);
     if (denial) return { denial };
     const hook = await this.#deps.profileHooks.run(
@@ -43,7 +45,8 @@ export class HostToolAuthorizer {
       { signal, model, aliases },
     );
     if (hook.denial) return { denial: hook.denial };
-    const input = hook.updatedInput ?? request.input;
+    const { updatedInput } = hook;
+    const input = updatedInput ? (parseInput?.(updatedInput) ?? updatedInput) : request.input;
     if (request.isPreauthorized) return { input, additionalContext: hook.additionalContext };
     const decision = await this.#deps.permissions.decide({ ...request, input, directory: cwd });
     if (decision.behavior === 'deny') return { denial: decision.denial };

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
@@ -59,7 +60,7 @@ test("a guest's agent reads the words of its own task, and not what was looked u
     const read = async (requester: 'owner' | 'guest', { chatId }: { chatId: string }) => {
       const visibility = { requester, chatType: 'im', boundToIm: false, executionEnv: null };
       const call = { ...own, signal, visibility } as HostToolCall;
-      const text = firstText(await get.run({ chatId }, call)) ?? '';
+      const text = firstText(await callTool(get, { chatId }, call)) ?? '';
       expect(text).toContain('It is settled.');
       return text.includes('4200');
     };
@@ -78,5 +79,5 @@ test('a message goes only to the task that its approval can name', () =>
     const visibility = { requester: 'owner', chatType: null, boundToIm: false, executionEnv: null };
     const call = { ...own, signal, visibility } as HostToolCall;
     const input = { chatId: `${other.chatId} `, message: 'Stop the payment' };
-    expect(firstText(await send.run(input, call))).toContain('Task not found');
+    expect(firstText(await callTool(send, input, call))).toContain('Task not found');
   }));

@@ -6,14 +6,13 @@ import { findCallerNamespace, getChatRow } from '#main/lib/data/chats/read-chats
 import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { everybody, noSubject } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
-import { textResult, toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
+import { textResult } from '#main/lib/host-tools/registry/tool-results.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { captureIdentityMcpTaskCaller, type TaskCaller } from './task-caller.ts';
 import type { McpTaskManager, TaskOutcome } from './task-manager.ts';
 import { respondActions } from './task-responses.ts';
 
-type Input = Record<string, unknown>;
-type Handler = (input: Input, caller: TaskCaller) => TaskOutcome | Promise<TaskOutcome>;
+type Handler<Input> = (input: Input, caller: TaskCaller) => TaskOutcome | Promise<TaskOutcome>;
 
 /** The value stays as it is, because the approval names the task by it. */
 function required(name: string) {
@@ -131,23 +130,21 @@ export function createTaskTools(manager: McpTaskManager): BuiltinTool[] {
   ];
 }
 
-function nameTask({ chatId }: Input): string | null | undefined {
+function nameTask({ chatId }: Record<string, unknown>): string | null | undefined {
   return getChatRow(String(chatId))?.name;
 }
 
 /** Returns how a tool is called with the arguments of the schema. */
-function implement<Arguments>(
-  schema: z.ZodType<Arguments>,
-  run: (given: Arguments, caller: TaskCaller) => TaskOutcome | Promise<TaskOutcome>,
-): Pick<BuiltinTool, 'inputSchema' | 'run'> {
-  return {
-    inputSchema: toInputSchema(schema),
-    run: taskHandler((input, caller) => run(parse(schema, input), caller)),
-  };
+function implement<Input extends Record<string, unknown>>(
+  input: z.ZodType<Input>,
+  run: Handler<Input>,
+): Pick<BuiltinTool, 'input' | 'run'> {
+  // The gateway runs a tool only with what its schema has returned.
+  return { input, run: taskHandler(run as Handler<Record<string, unknown>>) };
 }
 
 /** Identifies the caller, runs the handler and returns its outcome as JSON. Identity failures are thrown. */
-function taskHandler(handler: Handler): BuiltinTool['run'] {
+function taskHandler(handler: Handler<Record<string, unknown>>): BuiltinTool['run'] {
   return async (input, call) => {
     if (!requireDataOwner()) {
       const sessionNamespace = findCallerNamespace(call);
@@ -166,8 +163,8 @@ function taskHandler(handler: Handler): BuiltinTool['run'] {
 }
 
 async function runHandler(
-  handler: Handler,
-  input: Input,
+  handler: Handler<Record<string, unknown>>,
+  input: Record<string, unknown>,
   caller: TaskCaller,
 ): Promise<TaskOutcome> {
   try {
@@ -176,12 +173,6 @@ async function runHandler(
     if (error instanceof LocalIdentityError) throw error;
     return { success: false, error: errorMessage(error) };
   }
-}
-
-function parse<Arguments>(schema: z.ZodType<Arguments>, input: Input): Arguments {
-  const parsed = schema.safeParse(input);
-  if (!parsed.success) throw new Error(parsed.error.issues[0]?.message);
-  return parsed.data;
 }
 
 function toResult(outcome: TaskOutcome): CallToolResult {

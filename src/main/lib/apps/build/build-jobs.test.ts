@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { VzxLinuxBackend } from '#main/lib/host-tools/sandbox/linux/linux-backend.ts';
@@ -298,7 +299,7 @@ test.runIf(backend.isAvailable())(
       offerPackage: async (file) => void offered.push(file),
     });
     const run = async () =>
-      firstText(await tool.run({ folder: 'decisions' }, { cwd } as HostToolCall));
+      firstText(await callTool(tool, { folder: 'decisions' }, { cwd } as HostToolCall));
     expect(await run()).toContain('ui/index.html is missing');
     write('ui/index.html');
     // A task's folder may hold anything else beside the sources.

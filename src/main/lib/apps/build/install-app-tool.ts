@@ -1,13 +1,12 @@
 import { readdir, realpath } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import {
-  errorResult,
-  textResult,
-  toInputSchema,
-} from '#main/lib/host-tools/registry/tool-results.ts';
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { errorResult, textResult } from '#main/lib/host-tools/registry/tool-results.ts';
 import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { SOURCE_FOLDER_META_KEY } from '#shared/artifacts/publications.ts';
@@ -43,7 +42,7 @@ const maxEntries = 200;
 
 /** Creates the tool with which the agent offers the user an application that it has written. */
 export function createInstallAppTool({ getJobs, offerPackage }: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: 'nuvikwork_install_app',
     title: 'installApp',
     icon: 'package',
@@ -54,10 +53,8 @@ export function createInstallAppTool({ getJobs, offerPackage }: Deps): BuiltinTo
     needsApproval: false,
     description:
       'Packs an application that you have written for the user, checks it, and asks them to install it. The skill create-app says how to write one.',
-    inputSchema: toInputSchema(inputSchema),
-    async run(given, call) {
-      const { data: input, error } = inputSchema.safeParse(given);
-      if (!input) return errorResult(z.prettifyError(error));
+    input: inputSchema,
+    async run(input, call) {
       try {
         const jobs = getJobs();
         const snapshot = await readSources(input.folder, call);
@@ -74,7 +71,7 @@ export function createInstallAppTool({ getJobs, offerPackage }: Deps): BuiltinTo
         return errorResult(errorMessage(failure));
       }
     },
-  };
+  });
 }
 
 /** Reads the folder as a build takes it, where compiled code has no place of its own yet. */

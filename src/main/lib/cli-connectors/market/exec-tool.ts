@@ -2,7 +2,10 @@ import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { CLI_CONNECTOR_EXEC_TOOL_NAME } from '#main/lib/host-tools/registry/relay-protocol.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
@@ -12,6 +15,7 @@ import { readVmMounts } from '#main/lib/host-tools/vm/task-folders.ts';
 import { getVmMountPath } from '#main/lib/host-tools/vm/vm-paths.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { isRecord } from '#shared/json.ts';
 import type { createCliEnvironment } from '../road/invocation-context.ts';
 import type { CliRun } from '../road/run-cli.ts';
 import { type CliTransport, listCliCommands, runCliCommand } from '../road/transports.ts';
@@ -23,55 +27,43 @@ interface Deps {
   createEnvironment?: typeof createCliEnvironment;
 }
 
-type Input = Record<string, unknown>;
-
-interface Invocation {
-  command: string;
-  args: string[];
-}
+type Invocation = z.infer<typeof inputSchema>;
 
 const maxShownOutput = 30_000;
-const wordsSchema = z.array(z.string());
+const inputSchema = z.preprocess(
+  splitWords,
+  z.object({
+    command: z.string().min(1).describe('The name of the tool, such as "qrcode".'),
+    args: z
+      .array(z.string())
+      .default([])
+      .describe(
+        'Used without a shell. Of the virtual machine, the tool reaches only the folders of the task.',
+      ),
+  }),
+);
 
 /** Runs command-line tools for agents whose shell is in the virtual machine, where it cannot reach them. */
 export function createExecTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: CLI_CONNECTOR_EXEC_TOOL_NAME,
     title: 'commandTool',
     icon: 'terminal',
-    subject: (input) => {
-      const { command, args } = readInvocation(input);
-      return [command, ...args].join(' ');
-    },
+    subject: ({ command, args = [] }) => [command, args].flat().join(' '),
     audience: notGuests,
     needsApproval: true,
     readsOwnersData: true,
     isCommandLine: true,
     needsSecrets: true,
-    // The approval is for the words that run, in whichever form they were given.
-    resolveInput: async (input) => ({ ...readInvocation(input) }),
     description:
       "Runs a command-line tool on the user's computer, in the task folder: a tool that the user has installed or signed " +
       'in to. The skill of the tool explains its arguments. Where a skill tells you to type such a command, use this ' +
       'instead of your shell, which does not know it.',
-    inputSchema: {
-      type: 'object',
-      properties: {
-        command: { type: 'string', description: 'The name of the tool, such as "qrcode".' },
-        args: {
-          type: 'array',
-          items: { type: 'string' },
-          description:
-            'Used without a shell. Of the virtual machine, the tool reaches only the folders of the task.',
-        },
-      },
-      required: ['command'],
-    },
+    input: inputSchema,
     isVisible: async ({ executionEnv }) =>
       executionEnv === 'vm' && (await listCliCommands()).length > 0,
-    async run(input, call) {
+    async run(invocation, call) {
       try {
-        const invocation = readInvocation(input);
         const problem = validateArgs(invocation.args);
         if (problem) return errorResult(problem);
         const commands = await listCliCommands();
@@ -86,7 +78,7 @@ export function createExecTool(deps: Deps): BuiltinTool {
         return errorResult(errorMessage(error));
       }
     },
-  };
+  });
 }
 
 /** Runs a command, whose longer output the agent reads from a file. */
@@ -133,21 +125,11 @@ async function runInSpool(
   }
 }
 
-/** Reads a call that is given either as `argv` or as `command` and `args`. Throws if it is neither. */
-function readInvocation(input: Input): Invocation {
-  if (Array.isArray(input.argv)) {
-    const { data: argv } = wordsSchema.safeParse(input.argv);
-    if (!argv) throw new Error('Invalid argv: all elements must be strings');
-    const words = argv[0] === CLI_CONNECTOR_EXEC_TOOL_NAME ? argv.slice(1) : argv;
-    const [command = '', ...args] = words;
-    return { command, args };
-  }
-  const { command } = input;
-  if (typeof command !== 'string' || command === '') {
-    throw new Error('Invalid command: must be a non-empty string');
-  }
-  const { data: args } = wordsSchema.safeParse(input.args ?? []);
-  if (!args) throw new Error('Invalid args: must be an array of strings');
+/** The words of a call can also stand in one list, `argv`. */
+function splitWords(given: unknown): unknown {
+  if (!isRecord(given) || !Array.isArray(given.argv)) return given;
+  const words: unknown[] = given.argv;
+  const [command, ...args] = words[0] === CLI_CONNECTOR_EXEC_TOOL_NAME ? words.slice(1) : words;
   return { command, args };
 }
 

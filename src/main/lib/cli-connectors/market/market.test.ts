@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
 import { expect, onTestFinished, type TestContext, test, vi } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { captureLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
@@ -123,7 +124,7 @@ async function openMarket(context: TestContext, tool: string) {
       asUser(async () => {
         const ids = { chatId: 'chat', subChatId: 'sub', callId: 'call', turnId: 'turn' };
         const call = { ...ids, cwd, visibility, signal: AbortSignal.timeout(60_000) };
-        const result = await execTool.run(input, call as unknown as HostToolCall);
+        const result = await callTool(execTool, input, call as unknown as HostToolCall);
         return { isError: result.isError, text: firstText(result) };
       }),
     isOfferedIn: (executionEnv: 'vm' | 'local') =>
@@ -250,10 +251,10 @@ test('an agent in the virtual machine calls the tool directly', async (context) 
   for (const [input, problem] of [
     [{ command: 'rm', args: ['-rf', '/'] }, 'There is no tool rm'],
     [{ command: 'qrcode', args: ['a\0'] }, 'argument 0 contains NUL'],
-    [{ command: 'qrcode', args: [1] }, 'Invalid args'],
+    [{ command: 'qrcode', args: [1] }, 'at args[0]'],
     [{ command: 'qrcode', args: ['-o', '/sessions/other/mnt/x', 'x'] }, 'outside current mount'],
-    [{ argv: [1] }, 'Invalid argv'],
-    [{}, 'Invalid command'],
+    [{ argv: [1] }, 'at command'],
+    [{}, 'at command'],
   ] as const) {
     expect(await market.exec(input)).toEqual({
       isError: true,
@@ -282,7 +283,7 @@ test('an agent in the virtual machine learns that the rest of a very long output
     signal: AbortSignal.timeout(60_000),
     visibility: { executionEnv: 'vm' },
   } as unknown as HostToolCall;
-  const result = await runWithTestIdentity(() => tool.run({ command: 'flood' }, call));
+  const result = await runWithTestIdentity(() => callTool(tool, { command: 'flood' }, call));
   expect(result.isError).toBe(true);
   expect(firstText(result)).toMatch(/\[Only the beginning of the output is in \S+\]$/);
 });

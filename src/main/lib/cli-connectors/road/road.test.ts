@@ -6,6 +6,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { createTestSandbox, subChatId } from '#main/lib/host-tools/sandbox/test/test-sandbox.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
+import { parseToolInput } from '#main/lib/host-tools/registry/tool-results.ts';
 import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
@@ -277,7 +278,7 @@ test('a call from the virtual machine is approved in the form in which it runs',
   const tool = await registry.findTool('mail_bash', caller);
   const argv = ['mail', 'send', 'My salary is 4200'];
   const given = { argv, command: 'mail', args: ['list'] };
-  expect(await tool?.resolveInput?.(given, caller)).toEqual({ argv });
+  expect(parseToolInput(tool!.input, given)).toEqual({ argv });
 });
 
 test('no tool gets the calls of another one by its name', async () => {

@@ -1,6 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import path from 'node:path';
 import type { CallToolResult } from '@modelcontextprotocol/server';
+import * as z from 'zod';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { isPlainCommandName, shimName } from '#main/lib/host-tools/registry/relay-protocol.ts';
@@ -72,6 +73,13 @@ const maxArgumentLength = 128 * 1024;
 /** The shim gets all of the output. This is what hooks and reviews see of it. */
 const maxShownOutput = 20_000;
 
+const wordsSchema = z
+  .object({
+    argv: z.array(z.string()).optional(),
+    command: z.string().optional().describe('The same as one line, without `argv`.'),
+  })
+  .transform(({ argv, command }) => (argv ? { argv } : { command }));
+
 const transports = new Set<CliTransport>();
 const runEnded = new Emitter<{ invocation: CliInvocation; run: CliRun }>();
 
@@ -102,17 +110,9 @@ export function registerCliTransport(
       readsOwnersData: true,
       needsApproval: true,
       isCommandLine: true,
-      // From the virtual machine, a call can hold more than what runs.
-      resolveInput: async ({ argv, command }) => (argv ? { argv } : { command }),
       visibility: 'internal',
       description,
-      inputSchema: {
-        type: 'object',
-        properties: {
-          argv: { type: 'array', items: { type: 'string' } },
-          command: { type: 'string', description: 'The same as one line, without `argv`.' },
-        },
-      },
+      input: wordsSchema,
     },
     async (input, call) => {
       const words = readWords(transport, input);

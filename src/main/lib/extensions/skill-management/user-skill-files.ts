@@ -21,8 +21,8 @@ interface Deps {
 }
 
 /** Returns what is wrong with the name of a user's skill, if anything. */
-export function validateSkillName(name: unknown): string | undefined {
-  if (typeof name !== 'string' || name === '') return 'Missing required parameter: name';
+export function validateSkillName(name: string): string | undefined {
+  if (name === '') return 'Missing required parameter: name';
   if (name.length > 64) return 'Skill name too long (max 64 characters)';
   if (!validateFolderName(name)) return 'Skill name contains invalid characters (no .., /, \\)';
   if (/^[a-z0-9-]+$/.test(name)) return undefined;

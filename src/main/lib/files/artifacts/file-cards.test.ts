@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { createTestEngines } from '#main/lib/agent-engines/test/engines.ts';
 import { SdkMessageToSessionEventAdapter } from '#main/lib/chat-sessions/sdk-events/sdk-message-adapter.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
@@ -344,7 +345,7 @@ test('a presented file gets a card only if it belongs to the task', async () => 
     },
   });
   const present = (...files: string[]) =>
-    tool.run({ files: files.map((file) => ({ path: file })) }, {
+    callTool(tool, { files: files.map((file) => ({ path: file })) }, {
       subChatId: 'sub-chat',
       visibility: { executionEnv: 'local' },
     } as HostToolCall);
@@ -357,7 +358,7 @@ test('a presented file gets a card only if it belongs to the task', async () => 
     },
   });
   expect(await present(cwd)).toMatchObject({ isError: true });
-  expect(await tool.run({ files: [] }, {} as HostToolCall)).toMatchObject({ isError: true });
+  expect(await callTool(tool, { files: [] }, {} as HostToolCall)).toMatchObject({ isError: true });
 
   const cards = new TurnFileCards({ takeRun: () => ({ directories: [] }), startedAt: 0 });
   const cardsOf = async (toolCallId: string, result: unknown) =>

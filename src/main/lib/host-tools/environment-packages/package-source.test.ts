@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -43,7 +44,7 @@ function setUp(mirror: string | undefined) {
   const call = { cwd: temporaryDirectory(), signal: new AbortController().signal, visibility: {} };
   const run = (): Promise<string> =>
     runWithTestIdentity(async () =>
-      firstText(await tool.run({ dependency: 'NodeJS' }, call as unknown as HostToolCall)),
+      firstText(await callTool(tool, { dependency: 'NodeJS' }, call as unknown as HostToolCall)),
     );
   return { sent, run, isOffered: () => tool.isVisible!({} as never) };
 }

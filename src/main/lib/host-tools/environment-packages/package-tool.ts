@@ -4,10 +4,10 @@ import * as z from 'zod';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { EnvironmentPackage } from '#shared/agent-services.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
-import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { errorResult, textResult } from '../registry/tool-results.ts';
 import {
   buildEnvironmentPackageQuery,
   normalizeChecksumConstraint,
@@ -35,7 +35,7 @@ const inputSchema = z.object({
 });
 
 export function createEnvironmentPackageTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: 'nuvikwork_environment_package',
     title: 'getPackage',
     icon: 'package',
@@ -44,18 +44,18 @@ export function createEnvironmentPackageTool(deps: Deps): BuiltinTool {
     needsApproval: true,
     description:
       "Gets a prebuilt interpreter, library or tool for this computer, and puts its verified archive into the task's folder.",
-    inputSchema: toInputSchema(inputSchema),
+    input: inputSchema,
     isVisible: deps.isEnabled,
     run: (input, call) =>
       fetchPackage(input, call, deps).then(
         (found) => textResult(JSON.stringify(found)),
         (error: unknown) => errorResult(errorMessage(error)),
       ),
-  };
+  });
 }
 
 async function fetchPackage(
-  input: Record<string, unknown>,
+  input: z.infer<typeof inputSchema>,
   { cwd, signal, visibility }: HostToolCall,
   { findPackage, cache, machine }: Deps,
 ): Promise<object> {

@@ -1,5 +1,6 @@
 import { eq } from 'drizzle-orm';
 import { expect, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import type { Message } from '#shared/messages/message.ts';
@@ -32,7 +33,10 @@ test('an offered tool result is readable only in its conversation and session, w
     const call = { sessionId: 'new', turnId: 't', signal: new AbortController().signal };
     const read = async (input = {}, caller = ids) =>
       firstText(
-        await tool!.run({ reference, part: 0, ...input }, { ...call, ...caller } as HostToolCall),
+        await callTool(tool!, { reference, part: 0, ...input }, {
+          ...call,
+          ...caller,
+        } as HostToolCall),
       );
     expect(await read()).toContain('"nextOffset":6000');
     expect(await read({ query: 'total' })).toContain('total: 42');

@@ -5,10 +5,10 @@ import { errorMessage } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { isRecord } from '#shared/json.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { notGuests } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
-import { parseArguments, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { textResult } from '../registry/tool-results.ts';
 
 interface Deps {
   openFile: (file: ConversationFile) => Promise<void>;
@@ -38,7 +38,7 @@ type HostOpenIntent =
 type HostOpenResult = { type: 'opened' | 'unknown' } | { type: 'failed'; error: string };
 
 export function createHostOpenTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: 'open_in_nuvikwork',
     title: 'openOnScreen',
     icon: 'open',
@@ -50,14 +50,15 @@ export function createHostOpenTool(deps: Deps): BuiltinTool {
       !isRecord(target) || !Object.hasOwn(urlFlags, String(target.type)),
     description:
       "Opens a file of this task or a web page on the user's screen. Use it only when the user asks for that.",
-    inputSchema: toInputSchema(offeredSchema),
+    input: requestSchema,
+    shownInput: offeredSchema,
     run: (input, call) => handleOpenInNuvikwork(input, call, deps),
-  };
+  });
 }
 
 /** Never throws. */
 async function handleOpenInNuvikwork(
-  input: Record<string, unknown>,
+  input: z.infer<typeof requestSchema>,
   call: HostToolCall,
   deps: Deps,
 ): Promise<CallToolResult> {
@@ -65,7 +66,7 @@ async function handleOpenInNuvikwork(
   try {
     if (getSubChatById(call.subChatId)?.chatId !== call.chatId)
       throw new Error('A trusted task session is required');
-    const intent = toHostOpenIntent(parseArguments(requestSchema, input));
+    const intent = toHostOpenIntent(input);
     result = await requestHostOpen(intent, call, deps);
   } catch (error) {
     result = { type: 'failed', error: errorMessage(error) };

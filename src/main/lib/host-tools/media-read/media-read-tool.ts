@@ -1,13 +1,8 @@
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { everybody } from '../registry/tool-declaration.ts';
-import {
-  errorResult,
-  parseArguments,
-  textResult,
-  toInputSchema,
-} from '../registry/tool-results.ts';
+import { errorResult, textResult } from '../registry/tool-results.ts';
 import type { MediaCall, MediaQuestion } from './media-read-service.ts';
 
 interface Deps {
@@ -27,7 +22,7 @@ const inputSchema = z.object({
 
 export function buildMediaReadToolDefinitions({ isEnabled, read }: Deps): BuiltinTool[] {
   return [
-    {
+    defineBuiltinTool({
       name: 'nuvikwork_media_read',
       title: 'readMedia',
       icon: 'scan',
@@ -36,16 +31,15 @@ export function buildMediaReadToolDefinitions({ isEnabled, read }: Deps): Builti
       needsApproval: false,
       description:
         'Extracts text and details from images, audio and video with another model. Pass related files together.',
-      inputSchema: toInputSchema(inputSchema),
+      input: inputSchema,
       isVisible: ({ subChatId }) => isEnabled(subChatId),
-      async run(input, call) {
+      async run({ max_tokens: maxTokens, ...question }, call) {
         try {
-          const { max_tokens: maxTokens, ...question } = parseArguments(inputSchema, input);
           return textResult(await read({ ...question, maxTokens }, call));
         } catch (error) {
           return errorResult(`Media read failed: ${errorMessage(error)}`);
         }
       },
-    },
+    }),
   ];
 }

@@ -3,7 +3,12 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { firstText, textResult } from '../registry/tool-results.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
-import { createPresentFilesTool, handlePresent, type PresentDeps } from './present-files-tool.ts';
+import {
+  createPresentFilesTool,
+  handlePresent,
+  type PresentDeps,
+  type PresentInput,
+} from './present-files-tool.ts';
 
 type Deliver = (files: { hostPath: string; fileName?: string }[]) => Promise<unknown>;
 type FindDelivery = (subChatId: string) => Deliver | undefined;
@@ -28,19 +33,17 @@ export function provideChannelDelivery(find: FindDelivery): Dispose {
 
 /** Creates the tool that presents files where the user reads the answer. */
 export function createDeliveringPresentTool(deps: PresentDeps): BuiltinTool {
-  const tool = createPresentFilesTool(deps);
-  return {
-    ...tool,
-    run(input, call) {
-      const deliver = findDelivery(call.subChatId);
-      return deliver ? presentAndDeliver(input, call, { ...deps, deliver }) : tool.run(input, call);
-    },
-  };
+  return createPresentFilesTool(deps, (input, call) => {
+    const deliver = findDelivery(call.subChatId);
+    return deliver
+      ? presentAndDeliver(input, call, { ...deps, deliver })
+      : handlePresent(input, call, deps);
+  });
 }
 
 /** Presents files as cards and then delivers them. `fileNames` maps the agent's paths to names in the channel. */
 export async function presentAndDeliver(
-  input: Record<string, unknown>,
+  input: PresentInput,
   call: HostToolCall,
   deps: DeliveryDeps,
   fileNames: ReadonlyMap<string, string> = new Map(),

@@ -6,10 +6,10 @@ import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts
 import { CodedError, errorCode } from '#shared/errors.ts';
 import type { ConversationFile } from '#shared/files/file-records.ts';
 import { isRecord } from '#shared/json.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
-import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { textResult } from '../registry/tool-results.ts';
 import { readVmTaskFolders } from '../vm/task-folders.ts';
 import { translateHostToVm, translateVmToHost } from '../vm/vm-paths.ts';
 
@@ -47,6 +47,8 @@ const fileSchema = z.preprocess(
 );
 const inputSchema = z.object({ files: z.array(fileSchema).min(1).max(50) });
 
+export type PresentInput = z.infer<typeof inputSchema>;
+
 const reasons: Readonly<Record<string, string>> = {
   FILE_NOT_FOUND: 'There is no such file.',
   FILE_ACCESS_DENIED:
@@ -54,8 +56,11 @@ const reasons: Readonly<Record<string, string>> = {
 };
 
 /** Creates the tool that presents files to the user, including files that the agent did not create. */
-export function createPresentFilesTool(deps: PresentDeps): BuiltinTool {
-  return {
+export function createPresentFilesTool(
+  deps: PresentDeps,
+  present: (...args: Parameters<typeof handlePresent>) => Promise<CallToolResult> = handlePresent,
+): BuiltinTool {
+  return defineBuiltinTool({
     name: 'nuvikwork_file_present_files',
     title: 'show',
     icon: 'file',
@@ -66,22 +71,20 @@ export function createPresentFilesTool(deps: PresentDeps): BuiltinTool {
     description:
       'Shows files to the user as cards that open them. Files that you write are shown anyway: use it for ' +
       'those that you have found and read, and to put the result first when you have written many.',
-    inputSchema: toInputSchema(inputSchema),
-    run: (input, call) => handlePresent(input, call, deps),
-  };
+    input: inputSchema,
+    run: (input, call) => present(input, call, deps),
+  });
 }
 
 /** Presents each file that belongs to the conversation. The result is an error only if none does. */
 export async function handlePresent(
-  input: Record<string, unknown>,
+  input: PresentInput,
   call: HostToolCall,
   { authorize, beginTracking }: PresentDeps,
 ): Promise<PresentResult> {
-  const { data, error: invalid } = inputSchema.safeParse(input);
-  if (invalid) return { ...errorResult(z.prettifyError(invalid)), structuredContent: undefined };
   const endTracking = beginTracking?.(call);
   const files = await Promise.all(
-    data.files.map(async ({ file_path: path }) => {
+    input.files.map(async ({ file_path: path }) => {
       try {
         return { path, file: await findFile(path, call, authorize) };
       } catch (error) {

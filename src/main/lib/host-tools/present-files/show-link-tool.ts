@@ -3,21 +3,21 @@ import * as z from 'zod';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { ARTIFACT_PUBLICATION_META_KEY } from '#shared/artifacts/publications.ts';
 import { isSafeArtifactLinkUrl } from '#shared/messages/safe-link.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
-import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { errorResult, textResult } from '../registry/tool-results.ts';
 
 export const showLinkToolName = 'nuvikwork_artifact_show_link';
 
 const requestContextKey = 'nuvikwork/artifactLinkRequest';
 const inputSchema = z.object({
-  url: z.string().refine(isSafeArtifactLinkUrl),
+  url: z.string().refine(isSafeArtifactLinkUrl, 'Must be a complete web address'),
   title: z.string().max(200).optional(),
 });
 
 export function createShowLinkTool(): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: showLinkToolName,
     title: 'show',
     icon: 'link',
@@ -27,19 +27,17 @@ export function createShowLinkTool(): BuiltinTool {
     needsApproval: false,
     description:
       'Shows the user a card for an online result of your work, such as a document that you have created.',
-    inputSchema: toInputSchema(inputSchema),
+    input: inputSchema,
     run: async (input, call) => handleArtifactShowLink(input, call),
-  };
+  });
 }
 
 /** Never throws. A failure tells the model to keep the link, and not to claim that it was shown. */
 function handleArtifactShowLink(
-  input: Record<string, unknown>,
+  link: z.infer<typeof inputSchema>,
   call: HostToolCall,
 ): CallToolResult {
   const { chatId, subChatId, turnId, signal } = call;
-  const { data: link } = inputSchema.safeParse(input);
-  if (!link) return refuse('the URL is not valid or too long');
   if ([chatId, subChatId, turnId].some((id) => id.trim() === ''))
     return refuse('no task is active');
   try {

@@ -1,4 +1,5 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
+import type * as z from 'zod';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { turnServices } from '#main/lib/system/lifecycle/turn-services.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
@@ -14,6 +15,7 @@ import {
 } from './host-tool-call.ts';
 import { type FetchModels, ModelDescriptionCache } from './model-description.ts';
 import { displayCall, type ToolDescription } from './tool-declaration.ts';
+import { toInputSchema } from './tool-results.ts';
 
 interface DefinitionOptions {
   executionEnv?: ToolVisibilityContext['executionEnv'];
@@ -22,9 +24,16 @@ interface DefinitionOptions {
 }
 
 /** A tool that the application itself offers to the agent. */
-export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> {
+export interface BuiltinTool extends ToolDescription {
   /** Letters, digits and single underscores. A double underscore marks a connector's tool. */
   name: string;
+  /**
+   * Describes the input to the model. Each call is parsed with it once, before anything else reads the call: approvals, hooks
+   * and the tool all get the result.
+   */
+  input: z.ZodType<Record<string, unknown>>;
+  /** What the model is told of the input, if the schema also takes other forms. */
+  shownInput?: z.ZodType;
   /** The requesters for whom the tool is meant. In the turns of others it can be neither seen nor called. */
   audience: readonly TurnRequester[];
   /** True for what concerns the user's conversation as a whole. Sub-agents are not offered it. */
@@ -60,8 +69,20 @@ export interface BuiltinTool extends ToolDescription, Pick<Tool, 'inputSchema'> 
   usesHostTurnSafetyContext?: boolean;
   /** Marks a tool that is refused unless the caller names an engine session. */
   requiresActiveSession?: boolean;
-  /** Runs as the conversation's owner. Invalid arguments are returned as an `isError` result, not thrown. */
+  /** Runs as the conversation's owner. */
   run: (input: Record<string, unknown>, call: HostToolCall) => Promise<CallToolResult>;
+}
+
+type TypedTool<Input> = Omit<BuiltinTool, 'input' | 'run'> & {
+  input: z.ZodType<Input>;
+  run: (input: Input, call: HostToolCall) => Promise<CallToolResult>;
+};
+
+/** Declares a tool whose handler gets the type that its schema returns. */
+export function defineBuiltinTool<Input extends Record<string, unknown>>(
+  tool: TypedTool<Input>,
+): BuiltinTool {
+  return tool as BuiltinTool;
 }
 
 const log = createCategoryLogger('HostTools');
@@ -153,7 +174,7 @@ export class BuiltinToolRegistry {
     return (await tool.isVisible?.(visibility)) === false ? undefined : tool;
   }
 
-  /** Runs a tool's handler. Returns undefined if the caller has no such tool. */
+  /** Runs a tool's handler with a parsed input. Returns undefined if the caller has no such tool. */
   async callTool(
     name: string,
     input: Record<string, unknown>,
@@ -178,11 +199,12 @@ export class BuiltinToolRegistry {
           log.warn('Failed to find out whether a tool is offered', { name, error });
         });
         if (!tool) return [];
-        const { description, inputSchema, needsApproval } = tool;
+        const { description, input, shownInput = input, needsApproval } = tool;
         const text =
           typeof description === 'function' ? description({ ...options, modelText }) : description;
         // An engine that asks about calls by itself should ask about no others than the gateway.
         const annotations = { readOnlyHint: !needsApproval };
+        const inputSchema = toInputSchema(shownInput);
         return [{ name, description: text, inputSchema, annotations }];
       }),
     );

@@ -1,5 +1,6 @@
 import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import * as z from 'zod';
+import { convertToolInput } from '#shared/mcp/tool-input.ts';
 
 export function textResult(text: string): CallToolResult {
   return { content: [{ type: 'text', text }] };
@@ -16,6 +17,14 @@ export function firstText({ content }: CallToolResult): string {
 
 export function toInputSchema(schema: z.ZodType): Tool['inputSchema'] {
   return z.toJSONSchema(schema, { io: 'input' }) as Tool['inputSchema'];
+}
+
+/**
+ * Parses a call as a model has sent it, with values of a similar type converted. Unknown fields are gone then. Throws an error
+ * that tells the model what is wrong.
+ */
+export function parseToolInput<Input>(schema: z.ZodType<Input>, given: unknown): Input {
+  return parseArguments(schema, convertToolInput(toInputSchema(schema), given));
 }
 
 /** Returns the arguments. Throws an error that tells the model what is wrong with them. */

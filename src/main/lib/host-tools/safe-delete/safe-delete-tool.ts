@@ -4,7 +4,7 @@ import { isPathInside } from '#platform/system/path-inside.ts';
 import { listFileNames } from '#shared/files/file-name.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import {
@@ -40,7 +40,7 @@ function isCompletePath(file: string): boolean {
 
 /** Creates the tool that moves files to the trash. */
 export function createSafeDeleteTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: safeDeleteToolName,
     title: 'delete',
     icon: 'trash',
@@ -50,19 +50,17 @@ export function createSafeDeleteTool(deps: Deps): BuiltinTool {
     description:
       "Deletes files and folders by moving them to the user's trash, from where they can be restored. " +
       'Use it for every deletion.',
-    inputSchema: z.toJSONSchema(inputSchema) as BuiltinTool['inputSchema'],
-    async run(input, call) {
-      const parsed = inputSchema.safeParse(input);
-      if (!parsed.success) return answer(z.prettifyError(parsed.error), true);
+    input: inputSchema,
+    async run({ paths }, call) {
       try {
-        return await deleteAll(parsed.data.paths, call, deps);
+        return await deleteAll(paths, call, deps);
       } catch (error) {
         call.signal.throwIfAborted();
         const reason = error instanceof HostSafeDeleteError ? error.reason : errorMessage(error);
         return answer(`Nothing was deleted. ${reason}`, true);
       }
     },
-  };
+  });
 }
 
 async function deleteAll(paths: string[], call: HostToolCall, deps: Deps) {

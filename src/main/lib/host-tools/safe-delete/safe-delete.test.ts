@@ -11,6 +11,7 @@ import {
 import { homedir, userInfo } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createDeleteSecurityEvent } from '#main/lib/security/deletes/delete-events.ts';
 import type { HookFactoryContext } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
@@ -55,7 +56,7 @@ function createDeletion(confirm: (deletion: BulkDeletion) => boolean = () => fal
   });
   const { signal } = new AbortController();
   const remove = async (...paths: string[]) => {
-    const result = await tool.run({ paths }, { signal } as HostToolCall);
+    const result = await callTool(tool, { paths }, { signal } as HostToolCall);
     const [content] = result.content;
     return { isError: result.isError, text: content?.type === 'text' ? content.text : '' };
   };

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { UserSkillFiles } from '#main/lib/extensions/skill-management/user-skill-files.ts';
 import { scanSkillsRoot } from '#main/lib/extensions/skills/scan-skills-root.ts';
@@ -36,7 +37,7 @@ function setUp() {
   const run = async (action: string, name: unknown, instructions = 'Old') =>
     firstText(
       await runWithChatIdentityScope(scope, () =>
-        tool.run({ action, name, description: 'Reports', instructions }, call),
+        callTool(tool, { action, name, description: 'Reports', instructions }, call),
       ),
     );
   return { root, files, run };
@@ -68,7 +69,7 @@ it('writes nothing through a folder that links elsewhere', async () => {
 });
 
 it.each([
-  [undefined, 'Missing required parameter: name'],
+  [undefined, 'at name'],
   ['a'.repeat(65), 'too long'],
   ['../a', 'invalid characters'],
   ['Weekly', 'only lowercase letters'],

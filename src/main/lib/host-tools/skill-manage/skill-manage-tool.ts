@@ -8,9 +8,9 @@ import {
 import { stringifyFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
 import type { SkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { notGuests } from '../registry/tool-declaration.ts';
-import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { errorResult, textResult } from '../registry/tool-results.ts';
 
 interface Deps {
   files: UserSkillFiles;
@@ -32,7 +32,7 @@ const inputSchema = z.object({
 type Input = z.infer<typeof inputSchema>;
 
 export function createSkillManageTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: 'nuvikwork_skill_manage',
     title: 'manageSkill',
     icon: 'sparkles',
@@ -42,12 +42,10 @@ export function createSkillManageTool(deps: Deps): BuiltinTool {
     needsApproval: true,
     description:
       "Creates, updates or deletes one of the user's own skills, when the user asks for it.",
-    inputSchema: toInputSchema(inputSchema),
-    async run(given, { signal }) {
-      const nameFault = validateSkillName(given.name);
+    input: inputSchema,
+    async run(input, { signal }) {
+      const nameFault = validateSkillName(input.name);
       if (nameFault) return errorResult(nameFault);
-      const { data: input, error } = inputSchema.safeParse(given);
-      if (!input) return errorResult(z.prettifyError(error));
       const scope = requireChatIdentityScope();
       const check = (): void => {
         signal.throwIfAborted();
@@ -57,7 +55,7 @@ export function createSkillManageTool(deps: Deps): BuiltinTool {
         ? handleDelete(input.name, check, deps)
         : handleWrite(input, check, deps);
     },
-  };
+  });
 }
 
 async function handleDelete(

@@ -26,7 +26,7 @@ export const scriptInputSchema = z.object({
     .default([]),
 });
 
-type ScriptInput = z.infer<typeof scriptInputSchema>;
+export type ScriptInput = z.infer<typeof scriptInputSchema>;
 
 export interface PreparedScript {
   input: ScriptInput;
@@ -35,12 +35,6 @@ export interface PreparedScript {
   file: string;
   /** The SHA-256 of the skill's document and the script together. */
   fingerprint: string;
-}
-
-export function parseInput(value: unknown): ScriptInput {
-  const { data, error } = scriptInputSchema.safeParse(value);
-  if (error) throw new Error(error.issues[0]?.message);
-  return data;
 }
 
 /** Throws unless the script belongs to an enabled skill that is installed without links. */

@@ -2,6 +2,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { scriptInputSchema } from './prepare-script.ts';
 import { runSkillScript } from './script-runner.ts';
 
 test('a script runs with its signing variables, and only from a plain skill folder', async () => {
@@ -12,9 +13,14 @@ test('a script runs with its signing variables, and only from a plain skill fold
   symlinkSync('demo', `${skillsRoot}/linked`);
   const signing = { A_CLIENT_CALLER: 'me', A_CLIENT_TIMESTAMP: '1', A_CLIENT_TOKEN: 'proof' };
   const host = { platform: 'linux', env: { a_client_token: 'forged' }, runProgram } as const;
-  const run = (input = {}, more = {}) =>
+  const run = async (input = {}, more = {}) =>
     runSkillScript(
-      { skillName: 'demo', script: 'scripts/a.sh', args: ['$x'], ...input },
+      scriptInputSchema.parse({
+        skillName: 'demo',
+        script: 'scripts/a.sh',
+        args: ['$x'],
+        ...input,
+      }),
       new AbortController().signal,
       {
         skillsRoot,
@@ -31,7 +37,7 @@ test('a script runs with its signing variables, and only from a plain skill fold
     writeFileSync(`${skillsRoot}/demo/scripts/a.sh`, 'echo swapped');
     return signing;
   };
-  const input = { skillName: 'demo', script: 'scripts/a.sh' };
+  const input = { skillName: 'demo', script: 'scripts/a.sh', args: [] };
   await expect(
     runSkillScript(input, new AbortController().signal, { skillsRoot, host, sign: swap }),
   ).rejects.toThrow('has changed');

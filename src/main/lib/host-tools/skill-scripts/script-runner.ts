@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { RunProgram, RunResult } from '#main/lib/system/run-program.ts';
 import { getVmSessionId } from '../vm/vm-paths.ts';
-import { parseInput, prepare, type PreparedScript } from './prepare-script.ts';
+import { prepare, type PreparedScript, type ScriptInput } from './prepare-script.ts';
 
 type Environment = Record<string, string | undefined>;
 
@@ -35,11 +35,11 @@ const posixInterpreters: Partial<Record<string, Interpreter>> = {
 
 /** Runs a skill's script with its signing variables. Nothing runs unless every check passes. */
 export async function runSkillScript(
-  request: unknown,
+  input: ScriptInput,
   signal: AbortSignal,
   { skillsRoot, host, sign, vm }: ScriptRunnerDeps,
 ): Promise<RunResult> {
-  const script = await prepare(skillsRoot, parseInput(request));
+  const script = await prepare(skillsRoot, input);
   const { executable, args } = interpreter(script.file, vm !== undefined, host);
   const env = environment(vm ? {} : host.env, await sign(script, signal));
   const placed =

@@ -1,9 +1,9 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { RunResult } from '#main/lib/system/run-program.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { notGuests } from '../registry/tool-declaration.ts';
-import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { errorResult, textResult } from '../registry/tool-results.ts';
 import { boundShellOutputHeadTail } from '../shell-output/output-text.ts';
 import { scriptInputSchema } from './prepare-script.ts';
 import { runSkillScript, type ScriptRunnerDeps } from './script-runner.ts';
@@ -16,7 +16,7 @@ interface Deps extends Omit<ScriptRunnerDeps, 'skillsRoot'> {
 const maxStreamLength = 16_000;
 
 export function createSignedSkillTool({ isEnabled, getSkillsRoot, ...runner }: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: 'nuvikwork_skill_run_script',
     title: 'runSkillScript',
     icon: 'sparkles',
@@ -26,14 +26,14 @@ export function createSignedSkillTool({ isEnabled, getSkillsRoot, ...runner }: D
     description:
       "Runs a skill's script with proof of the user's identity. Use it only where the skill says so; run every " +
       'other script with Bash.',
-    inputSchema: toInputSchema(scriptInputSchema),
+    input: scriptInputSchema,
     isVisible: isEnabled,
     run: (input, { signal }) =>
       runSkillScript(input, signal, { ...runner, skillsRoot: getSkillsRoot() }).then(
         toToolResult,
         (error: unknown) => errorResult(errorMessage(error)),
       ),
-  };
+  });
 }
 
 function toToolResult({ exitCode, timedOut, stdout, stderr }: RunResult): CallToolResult {

@@ -4,7 +4,7 @@ import * as z from 'zod';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { everybody, noSubject } from '../registry/tool-declaration.ts';
-import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { errorResult, textResult } from '../registry/tool-results.ts';
 
 interface VmInfo {
   ipAddr: string;
@@ -45,7 +45,7 @@ export function createVmInfoTool(store: { info?: VmInfo }, log: CategoryLogger):
     audience: everybody,
     needsApproval: false,
     visibility: 'internal',
-    inputSchema: toInputSchema(inputSchema),
+    input: inputSchema,
     run: createVmInfoHandler(store, log),
   };
 }

@@ -2,10 +2,10 @@ import type { CallToolResult } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { searchTimeRangeSchema } from '#shared/agent-services.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { BuiltinTool } from '../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
-import { errorResult, textResult, toInputSchema } from '../registry/tool-results.ts';
+import { errorResult, textResult } from '../registry/tool-results.ts';
 import { formatWebSearchResult, type WebSearchResult } from './search-results.ts';
 
 export const webSearchToolName = 'nuvikwork_web_search';
@@ -49,7 +49,7 @@ const inputSchema = z.object({
 
 export function buildWebSearchToolDefinitions(deps: Deps): BuiltinTool[] {
   return [
-    {
+    defineBuiltinTool({
       name: webSearchToolName,
       title: 'searchWeb',
       icon: 'search',
@@ -59,25 +59,23 @@ export function buildWebSearchToolDefinitions(deps: Deps): BuiltinTool[] {
       needsApproval: false,
       description:
         'Search the web through the NuvikWork managed search service. Returns structured titles, URLs, source text, dates, and ranks. Use one focused topic per call and preserve returned URLs exactly.',
-      inputSchema: toInputSchema(inputSchema),
+      input: inputSchema,
       isVisible: deps.isEnabled,
       run: (input, call) => handleWebSearch(input, call, deps),
-    },
+    }),
   ];
 }
 
 /** Never throws. The sources in `structuredContent` are for the conversation view. */
 async function handleWebSearch(
-  input: Record<string, unknown>,
+  { query, max_results: maxResults, time_range: timeRange }: z.infer<typeof inputSchema>,
   { sessionId, subChatId, turnId, signal }: HostToolCall,
   { isEnabled, search }: Deps,
 ): Promise<CallToolResult> {
   try {
     if (!(await isEnabled())) return errorResult('This task may not search the web.');
-    const { data, error } = inputSchema.safeParse(input);
-    if (error) return errorResult(error.issues.map(({ message }) => message).join('\n'));
     const result = await search(
-      { query: data.query, maxResults: data.max_results, timeRange: data.time_range },
+      { query, maxResults, timeRange },
       {
         sessionId: sessionId ?? subChatId,
         runtimeScopeId: subChatId,

@@ -6,15 +6,14 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { widgetInputSchema, widgetToolNames } from '#shared/messages/widgets.ts';
-import { type BuiltinTool, BuiltinToolRegistry } from '../registry/builtin-tool-registry.ts';
+import {
+  type BuiltinTool,
+  BuiltinToolRegistry,
+  defineBuiltinTool,
+} from '../registry/builtin-tool-registry.ts';
 import { everybody } from '../registry/tool-declaration.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
-import {
-  errorResult,
-  parseArguments,
-  textResult,
-  toInputSchema,
-} from '../registry/tool-results.ts';
+import { errorResult, textResult } from '../registry/tool-results.ts';
 import { loadWidgetGuidelineSections, readWidgetTemplateSafely } from './widget-resources.ts';
 
 /** A template travels in the tool's result, which is shortened if it is much longer than this. */
@@ -29,13 +28,13 @@ let disposals: (() => void)[] = [];
 export function registerWidgetTools(): void {
   const registry = BuiltinToolRegistry.getInstance();
   disposals = [
-    defineTool(
+    defineWidgetTool(
       widgetToolNames.guidelines,
       'Read the rules for writing widgets. Call it once, before your first widget.',
       guidelinesSchema,
       readGuidelines,
     ),
-    defineTool(
+    defineWidgetTool(
       widgetToolNames.show,
       'Show a chart, a diagram or a small interactive view inside your answer. It runs offline in a sandbox.',
       widgetInputSchema,
@@ -48,16 +47,16 @@ export function unregisterWidgetTools(): void {
   disposeAll(disposals.splice(0));
 }
 
-function defineTool<Input>(
+function defineWidgetTool<Input extends Record<string, unknown>>(
   name: string,
   description: string,
   schema: z.ZodType<Input>,
   handle: (input: Input, call: HostToolCall) => Promise<string>,
 ): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name,
     description,
-    inputSchema: toInputSchema(schema),
+    input: schema,
     title: 'drawWidget',
     icon: 'chart',
     subject: ({ title }) => title,
@@ -69,12 +68,12 @@ function defineTool<Input>(
     async run(input, call) {
       try {
         call.signal.throwIfAborted();
-        return textResult(await handle(parseArguments(schema, input), call));
+        return textResult(await handle(input, call));
       } catch (error) {
         return errorResult(errorMessage(error));
       }
     },
-  };
+  });
 }
 
 function readGuidelines({ sections }: z.infer<typeof guidelinesSchema>): Promise<string> {

@@ -1,6 +1,7 @@
 import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { arrangeLongTurn } from '#main/lib/chat-sessions/test/long-turn.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
@@ -223,7 +224,7 @@ test('files that the agent presents follow the answer, each once, and none from 
   const tool = createDeliveringPresentTool({ authorize: async ({ path: file }) => file });
   const call = { subChatId: 'sub-chat', visibility: { executionEnv: 'local' } } as HostToolCall;
   const input = { files: [{ path: chart }, { path: outside }] };
-  expect(await chat.asUser(() => tool.run(input, call))).toMatchObject({
+  expect(await chat.asUser(() => callTool(tool, input, call))).toMatchObject({
     structuredContent: {
       delivery: { channel: [{ status: 'sent' }, { status: 'failed' }] },
     },

@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import * as z from 'zod';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
@@ -192,21 +193,21 @@ test('a tool gets each value of a forwarded header, and never the capability tok
   expect(calls[0]?.headers.has('x-internal-capability')).toBe(false);
 });
 
-test('a built-in tool is judged and run with the types that its schema asks for', async () => {
+test('a built-in tool is judged and run with what its schema makes of the call', async () => {
   const { url, headers, builtinTools } = await openGateway();
   const seen: unknown[] = [];
   builtinTools.registerTool({
     ...plainTool,
     name: 'clear',
-    inputSchema: { type: 'object', properties: { all: { type: 'boolean' } } },
-    needsApproval: ({ all }) => seen.push(all) < 0,
-    run: async ({ all }) => {
-      seen.push(all);
+    input: z.object({ all: z.boolean() }),
+    needsApproval: (input) => seen.push(input) < 0,
+    run: async (input) => {
+      seen.push(input);
       return { content: [] };
     },
   });
-  await send(url, headers, call('clear', { all: 'true' }));
-  expect(seen).toEqual([true, true]);
+  await send(url, headers, call('clear', { all: 'true', other: 1 }));
+  expect(seen).toEqual([{ all: true }, { all: true }]);
 });
 
 test('a call is aborted on disconnect and on cancellation', async () => {

@@ -54,7 +54,7 @@ export function describeForReview(
     input: shown,
     toToolInput: (approved) =>
       approved === shown
-        ? input
+        ? { argv: words }
         : {
             argv: [
               ...start,

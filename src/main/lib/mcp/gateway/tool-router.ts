@@ -1,6 +1,7 @@
 import type { CallToolResult } from '@modelcontextprotocol/server';
 import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { displayCall } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import { parseToolInput } from '#main/lib/host-tools/registry/tool-results.ts';
 import {
   type HostToolCall,
   runWithHostMcpToolContext,
@@ -8,7 +9,7 @@ import {
 import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
-import { convertToolInput } from '#shared/mcp/tool-input.ts';
+import { convertToolInput, withoutUnknownFields } from '#shared/mcp/tool-input.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import type { PoolClient } from '../servers/pool-client.ts';
@@ -45,6 +46,7 @@ export interface ToolTarget {
     | 'displayCall'
     | 'listInput'
     | 'recipient'
+    | 'parseInput'
   >;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
   /** Set if the call is authorised in another form than the tool takes. */
@@ -79,8 +81,8 @@ export class ToolRouter {
     const { builtinTools } = this.#deps;
     const tool = await builtinTools.findTool(name, call);
     if (!tool) return this.#resolveUpstreamTool(context, name, call, given ?? {});
-    const converted = convertToolInput(tool.inputSchema, given ?? {});
-    const input = (given && (await tool.resolveInput?.(converted, call))) ?? converted;
+    const parsed = given ? parseToolInput(tool.input, given) : {};
+    const input = (given && (await tool.resolveInput?.(parsed, call))) ?? parsed;
     const isShared =
       tool.readsOwnersData === true && context.agent.policy.application !== undefined;
     const { needsApproval: rule } = tool;
@@ -98,6 +100,7 @@ export class ToolRouter {
         displayCall: (shown) => displayCall(tool, shown),
         listInput: tool.listInput,
         recipient: tool.findRecipient?.(call),
+        ...(given && { parseInput: (changed) => parseToolInput(tool.input, changed) }),
       },
       run: async (approved) =>
         (await builtinTools.callTool(name, approved, call)) ?? refuseUnknown(name),
@@ -150,10 +153,12 @@ export class ToolRouter {
     const isOwners =
       call.visibility.requester !== 'guest' &&
       (!application || application.serverName === upstream.name);
+    const parse = (input: Record<string, unknown>) =>
+      withoutUnknownFields(tool?.inputSchema, convertToolInput(tool?.inputSchema, input));
     const isReadOnly =
       hasTrustedAnnotations === true && tool?.annotations?.readOnlyHint === true && isOwners;
     return {
-      input: convertToolInput(tool?.inputSchema, given),
+      input: parse(given),
       subject: {
         toolName,
         aliases,
@@ -162,6 +167,7 @@ export class ToolRouter {
         isForeign: !hasTrustedAnnotations,
         isLent: !isOwners && call.visibility.requester !== 'owner',
         connectorTool,
+        parseInput: parse,
         displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),
       },
       run: async (input) => {

@@ -1,4 +1,5 @@
 import type { UtilityTool } from '#main/lib/agent-engines/model-gateway/utility-query.ts';
+import { toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
 import { MEMORY_WRITE_TOOL_NAME } from '#shared/memory/memory-records.ts';
 import { type MemoryModels, withMemoryModel } from '../background-model.ts';
 import { getTodayDate, readConversationNote } from '../tools/daily-notes.ts';
@@ -79,8 +80,9 @@ function createWriteTool(
     assertAllowed();
   };
   return {
-    ...definition,
+    name: definition.name,
     description: definition.description ?? '',
+    inputSchema: toInputSchema(definition.input),
     async execute(input, { toolCallId }) {
       assertWriteAllowed();
       const result = await handleMemoryWrite(input, {

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { createSubChatRecord } from '#main/lib/data/chats/create-chat.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { updateAwarenessSettings } from '#main/lib/memory/awareness-settings.ts';
@@ -35,7 +36,7 @@ let calls = 0;
 async function call(name: string, input: object, caller: Caller, callId = `call-${++calls}`) {
   const tool = tools.find((each) => each.name === name)!;
   const context = { ...caller, callId, turnId: 'turn', signal: new AbortController().signal };
-  const result = await tool.run({ ...input }, context as HostToolCall);
+  const result = await callTool(tool, { ...input }, context as HostToolCall);
   return { isError: result.isError === true, ...JSON.parse(firstText(result)) };
 }
 
@@ -91,7 +92,8 @@ test('a call that arrives twice is applied once, and a listener cannot fail a wr
       message: 'Operation already completed.',
     });
     expect(await call('memory', remove, caller, '1')).toMatchObject({ outcome: 'rejected' });
-    expect(await call('memory', { action: 'add' }, caller)).toMatchObject({ isError: true });
+    const empty = { action: 'add', target: 'memory' };
+    expect(await call('memory', empty, caller)).toMatchObject({ isError: true });
     stop();
   }, 'replay'));
 

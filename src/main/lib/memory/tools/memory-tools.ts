@@ -27,7 +27,7 @@ import { handleMemoryWrite } from './memory-write.ts';
 import { type EntryChange, memoryWriteSchema } from './mutation.ts';
 import { buildFaithfulWriteDescription, type MemoryWriter } from './write-description.ts';
 
-type ToolDefinition = Pick<BuiltinTool, 'name' | 'inputSchema'> & { description?: string };
+type ToolDefinition = Pick<BuiltinTool, 'name' | 'input'> & { description?: string };
 
 const searchSchema = z.object({
   query: z.string().describe('Words or a phrase'),
@@ -48,18 +48,18 @@ export function buildMemoryToolDefinitions(writer: MemoryWriter): ToolDefinition
       name: MEMORY_WRITE_TOOL_NAME,
       // The other writers have a prompt of their own that says what to save.
       description: buildFaithfulWriteDescription(writer, {}, writer === 'agent'),
-      inputSchema: toInputSchema(memoryWriteSchema),
+      input: memoryWriteSchema,
     },
     {
       name: 'memory_search',
       description:
         'Searches your long-term memory: your notes, the user profile and the daily notes of earlier tasks. Use it before you say that you do not know something about the user or earlier work.',
-      inputSchema: toInputSchema(searchSchema),
+      input: searchSchema,
     },
     {
       name: 'memory_get',
       description: 'Reads a file of your long-term memory, whole or by lines, page by page.',
-      inputSchema: toInputSchema(readSchema),
+      input: readSchema,
     },
   ];
 }
@@ -149,12 +149,12 @@ export function createAwarenessMemoryUtilityTool(options: {
   const {
     name,
     description = 'Save durable NuvikWork awareness memory.',
-    inputSchema,
+    input: schema,
   } = definition;
   return {
     name,
     description,
-    inputSchema,
+    inputSchema: toInputSchema(schema),
     execute: (input, { toolCallId: operationId }) =>
       runWithChatIdentityScope(scope, async () => {
         const result = await handleMemoryWrite(input, {

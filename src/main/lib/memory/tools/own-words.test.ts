@@ -1,4 +1,5 @@
 import { beforeAll, describe, expect, it } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { createTestEngines } from '#main/lib/agent-engines/test/engines.ts';
 import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
@@ -95,7 +96,7 @@ describe('asks before it changes what a letter may have suggested', () => {
   const change = async (input: object, callId: string, approved: boolean) => {
     const { signal } = new AbortController();
     const call = { chatId: 'chat', subChatId: 'sub-chat', turnId: 'turn', callId, signal };
-    const result = write.run({ target: 'user', ...input }, call as HostToolCall);
+    const result = callTool(write, { target: 'user', ...input }, call as HostToolCall);
     await eventually(() => runtimeInteractionCoordinator.snapshot()).toHaveLength(1);
     const [question] = runtimeInteractionCoordinator.snapshot();
     const { interactionId } = question!;

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { currentLanguage } from '#main/lib/desktop/current-language.ts';
 import { REFERENCE_KIT_MENTION_KIND as kind } from '#shared/reference-kits/mentions.ts';
@@ -140,7 +141,7 @@ it('tells the agent which kits there are, unless an edit is what it cannot find'
   const { signal } = new AbortController();
   const call = { chatId: 'chat', subChatId: 'sub-chat', signal } as HostToolCall;
   const run = async (input: object) =>
-    JSON.stringify(await chat.asUser(() => tool.run({ ...input }, call)));
+    JSON.stringify(await chat.asUser(() => callTool(tool, { ...input }, call)));
   expect(await run({ action: 'read', name: 'summer' })).toContain('The user has these kits');
   const finish = { action: 'finish_edit', edit_id: 'gone', name };
   expect(await run(finish)).toContain('Begin a new one');

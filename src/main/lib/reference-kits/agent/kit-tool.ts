@@ -3,14 +3,13 @@ import * as z from 'zod';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { toHostPath } from '#main/lib/files/applications/host-path.ts';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { notGuests, type ToolTitle } from '#main/lib/host-tools/registry/tool-declaration.ts';
-import {
-  errorResult,
-  parseArguments,
-  toInputSchema,
-} from '#main/lib/host-tools/registry/tool-results.ts';
+import { errorResult, parseArguments } from '#main/lib/host-tools/registry/tool-results.ts';
 import { CodedError, errorMessage, hasErrorCode } from '#shared/errors.ts';
 import { currentLanguage } from '#main/lib/desktop/current-language.ts';
 import { referenceKitDisplayName, referenceKitNameSchema } from '#shared/reference-kits/records.ts';
@@ -82,7 +81,7 @@ const titles: Record<(typeof actions)[number], ToolTitle> = {
 
 /** Creates the tool with which agents read, make and change reference kits. */
 export function createReferenceKitTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: REFERENCE_KIT_MANAGE_TOOL_NAME,
     title: ({ action }) => titles[argumentsSchema.shape.action.safeParse(action).data ?? 'read'],
     icon: 'book',
@@ -92,7 +91,7 @@ export function createReferenceKitTool(deps: Deps): BuiltinTool {
     readsOwnersData: true,
     description:
       'Reads, creates and changes the user’s reference kits: collections of pictures, documents and notes, such as a product’s look, that later tasks work from. Create one when the user asks for a kit. To change one, call begin_edit, change the draft’s files in the folder that it returns, and call finish_edit.',
-    inputSchema: toInputSchema(argumentsSchema),
+    input: argumentsSchema,
     isVisible: deps.isVisible,
     async run(input, call) {
       const scope = requireChatIdentityScope();
@@ -110,16 +109,16 @@ export function createReferenceKitTool(deps: Deps): BuiltinTool {
         return errorResult(await explain(error, input, deps));
       }
     },
-  };
+  });
 }
 
 async function runAction(
-  input: Record<string, unknown>,
+  input: z.infer<typeof argumentsSchema>,
   call: HostToolCall,
   { getRepository, edits, getEnvironment, listSelectedPaths }: Deps,
   assertActive: () => void,
 ): Promise<CallToolResult> {
-  const { action } = parseArguments(argumentsSchema, input);
+  const { action } = input;
   const environment = getEnvironment(call);
   switch (action) {
     case 'read': {

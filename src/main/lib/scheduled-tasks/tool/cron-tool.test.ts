@@ -1,6 +1,7 @@
 import { symlinkSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { createOwnKeyModelKey } from '#main/lib/agent-engines/models/custom-model-source.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { localProjects } from '#main/lib/data/projects/schema.ts';
@@ -51,7 +52,7 @@ test('the agent adds, changes and removes a task that the user has seen', async 
     clock.asUser(async (service) => {
       const tool = createTool(service);
       const context = { chatId: 'chat', subChatId: 'sub', cwd: taskFolder };
-      const { content, isError } = await tool.run(input, context as HostToolCall);
+      const { content, isError } = await callTool(tool, input, context as HostToolCall);
       const text = content[0]?.type === 'text' ? content[0].text : '';
       return isError ? text : JSON.parse(text);
     });
@@ -129,7 +130,7 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   const wrong = (changes: object) => call({ action: 'add', job: { ...job, ...changes } });
   expect(await wrong({ schedule: { kind: 'at', at: '2027-01-03T09:00' } })).toMatch(/has passed/);
   expect(await wrong({ payload: { message: 'Hi', cwd: 'missing' } })).toMatch(/no such folder/);
-  expect(await wrong({ location: 'cloud' })).toMatch(/top-level location/);
+  expect(await wrong({ location: 'cloud' })).toMatch(/location/);
   expect(await wrong({ colour: 'red' })).toMatch(/colour/);
   expect(await call({ action: 'update', taskId: task.id, name: 'Daily' })).toMatch(/"job"/);
   expect(cards).toHaveLength(asked);

@@ -12,14 +12,13 @@ import {
   getSubChatById,
 } from '#main/lib/data/chats/read-chats.ts';
 import { t } from '#main/lib/desktop/language.ts';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import {
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import type { CallConfirmation } from '#main/lib/host-tools/registry/self-confirming-tools.ts';
-import {
-  errorResult,
-  textResult,
-  toInputSchema,
-} from '#main/lib/host-tools/registry/tool-results.ts';
+import { errorResult, textResult } from '#main/lib/host-tools/registry/tool-results.ts';
 import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
@@ -47,7 +46,7 @@ interface Deps extends PeakNoticeDeps {
   /** Shows a change to the user. Returns the refusal for the agent, if they refuse. */
   confirm: (call: HostToolCall, request: CallConfirmation) => Promise<string | undefined>;
   /** Handles the requests for cloud schedules and automations. Without it, only local tasks exist. */
-  handleCloud?: (input: Record<string, unknown>, call: HostToolCall) => Promise<unknown>;
+  handleCloud?: (input: Pick<Input, 'action'>, call: HostToolCall) => Promise<unknown>;
   /** Returns whether the agent reaches only the tasks of its conversation's project. */
   isScopedToProject: () => boolean;
   now: () => number;
@@ -98,13 +97,16 @@ const shownSchema = z.object({
 });
 
 /** A change can also stand in `patch`. */
-const inputSchema = shownSchema.extend({ patch: changeSchema.optional() });
+const inputSchema = shownSchema.extend({
+  patch: changeSchema.optional(),
+  location: z.enum(['local', 'cloud', 'all']).default('local'),
+});
 
 type Input = z.infer<typeof inputSchema>;
 
 /** Creates the tool with which the agent manages the user's scheduled tasks. The user sees and approves each change. */
 export function createCronTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: cronToolName,
     title: ({ action }) => (action === 'add' ? 'scheduleTask' : 'manageSchedules'),
     icon: 'clock',
@@ -118,22 +120,14 @@ export function createCronTool(deps: Deps): BuiltinTool {
       'Has you do something later: once, such as a reminder tomorrow at 9, or repeatedly, such as a report every Monday. ' +
       'Call it as soon as you know what and when: the user sees the whole task and approves it then. ' +
       'Tasks run only while the application is open: say so.',
-    inputSchema: toInputSchema(shownSchema),
+    input: inputSchema,
+    shownInput: shownSchema,
     run: (input, call) => handleCron(input, call, deps),
-  };
+  });
 }
 
-async function handleCron(
-  input: Record<string, unknown>,
-  call: HostToolCall,
-  deps: Deps,
-): Promise<CallToolResult> {
-  if ([input.job, input.patch].some((value) => isRecord(value) && 'location' in value)) {
-    return errorResult(
-      'INVALID_ARGUMENT: use top-level location=cloud or location=local, not job.location or patch.location.',
-    );
-  }
-  const { location = 'local' } = input;
+async function handleCron(input: Input, call: HostToolCall, deps: Deps): Promise<CallToolResult> {
+  const { location } = input;
   if (location === 'all') {
     const cloud = await deps.handleCloud?.({ action: 'list' }, call);
     return answer({
@@ -147,11 +141,8 @@ async function handleCron(
     }
     return answer((await deps.handleCloud(input, call)) as object);
   }
-  if (location !== 'local') return errorResult('INVALID_ARGUMENT');
-  const parsed = inputSchema.safeParse(input);
-  if (!parsed.success) return errorResult(`INVALID_ARGUMENT: ${z.prettifyError(parsed.error)}`);
   try {
-    return await handleLocal(parsed.data, call, deps);
+    return await handleLocal(input, call, deps);
   } catch (error) {
     const problem = explain(error);
     if (!problem) throw error;

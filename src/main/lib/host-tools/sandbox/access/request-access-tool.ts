@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { dirname } from 'node:path';
 import * as z from 'zod';
 import type { PermissionModeState } from '#shared/chat-session/permission-mode.ts';
-import type { BuiltinTool } from '../../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../../registry/builtin-tool-registry.ts';
 import { everybody } from '../../registry/tool-declaration.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
 import { findGitDirectory, getPathAccess, type SandboxPolicy } from '../../shell/sandbox-policy.ts';
@@ -37,7 +37,7 @@ type Input = z.infer<typeof inputSchema>;
 
 /** Creates the tool with which an agent asks for a path that the sandbox has refused. */
 export function createRequestAccessTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: requestAccessToolName,
     title: 'requestAccess',
     icon: 'shield',
@@ -47,13 +47,10 @@ export function createRequestAccessTool(deps: Deps): BuiltinTool {
     description:
       "Asks the user to let sandboxed commands read or write a file or folder outside the task's folders. " +
       'Call it right before the command that needs the access. Renaming or replacing a file needs its folder.',
-    inputSchema: z.toJSONSchema(inputSchema) as BuiltinTool['inputSchema'],
+    input: inputSchema,
     isVisible: ({ executionEnv }) => executionEnv === 'vzx',
-    async run(given, call) {
-      const { data: input, error } = inputSchema.safeParse(given);
-      return input ? requestAccess(input, call, deps) : errorResult(z.prettifyError(error));
-    },
-  };
+    run: (input, call) => requestAccess(input, call, deps),
+  });
 }
 
 async function requestAccess(input: Input, call: HostToolCall, deps: Deps) {

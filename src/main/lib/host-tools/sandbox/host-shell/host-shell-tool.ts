@@ -9,7 +9,7 @@ import type { ShellRequest } from '#platform/agent-sdk/tools/shell-command.ts';
 import { TimeLimit } from '#platform/agent-sdk/tools/time-limit.ts';
 import type { Translator } from '#shared/locale/translate.ts';
 import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
-import type { BuiltinTool } from '../../registry/builtin-tool-registry.ts';
+import { type BuiltinTool, defineBuiltinTool } from '../../registry/builtin-tool-registry.ts';
 import { everybody } from '../../registry/tool-declaration.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
 import { buildShellEnvironment } from '../../shell/shell-environment.ts';
@@ -61,7 +61,7 @@ export class HostShellGrants {
 
 /** Creates the tool that runs a command outside the sandbox. It asks in every permission mode. */
 export function createHostShellTool(deps: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: hostShellToolName,
     title: 'run',
     icon: 'terminal',
@@ -72,15 +72,13 @@ export function createHostShellTool(deps: Deps): BuiltinTool {
     description:
       "Runs one bash command outside the sandbox, in the task's folder, after the user has approved it. " +
       "It is the last resort, for programs that need the user's desktop session. Never use it to get around a refusal.",
-    inputSchema: z.toJSONSchema(inputSchema) as BuiltinTool['inputSchema'],
+    input: inputSchema,
     isVisible: ({ executionEnv, subChatId }) => executionEnv === 'vzx' && deps.isOffered(subChatId),
-    async run(given, call) {
-      const { data: input, error } = inputSchema.safeParse(given);
-      if (!input) return errorResult(z.prettifyError(error));
+    async run(input, call) {
       const refusal = await findRefusal(input, call, deps);
       return refusal === undefined ? runCommand(input.command, call, deps) : errorResult(refusal);
     },
-  };
+  });
 }
 
 async function findRefusal(

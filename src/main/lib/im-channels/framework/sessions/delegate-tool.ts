@@ -1,12 +1,11 @@
 import * as z from 'zod';
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { everybody } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
-  parseArguments,
-  textResult,
-  toInputSchema,
-} from '#main/lib/host-tools/registry/tool-results.ts';
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { everybody } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import { textResult } from '#main/lib/host-tools/registry/tool-results.ts';
 import { delegate } from '#main/lib/task-tools/delegation.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { CodedError } from '#shared/errors.ts';
@@ -35,7 +34,7 @@ const isolationNote =
 
 /** Creates the tool by which a task starts work in the conversation that it is bound to. */
 export function createDelegateTool({ targets, chats, getChatSessions }: Deps): BuiltinTool {
-  return {
+  return defineBuiltinTool({
     name: channelToolNames.delegate,
     title: 'askChatApp',
     icon: 'chat',
@@ -44,10 +43,9 @@ export function createDelegateTool({ targets, chats, getChatSessions }: Deps): B
     audience: everybody,
     needsApproval: true,
     description: `${description}\n${isolationNote}`,
-    inputSchema: toInputSchema(inputSchema),
+    input: inputSchema,
     isVisible: ({ boundToIm }) => boundToIm,
-    async run(input, call) {
-      const { text } = parseArguments(inputSchema, input);
+    async run({ text }, call) {
       const { sessions, submitter } = getChatSessions();
       const turn = sessions.getRunningTurn(call.subChatId);
       const { chat, target } = targets.resolveBoundImChatTarget(call.chatId, true);
@@ -79,5 +77,5 @@ export function createDelegateTool({ targets, chats, getChatSessions }: Deps): B
       });
       return textResult(JSON.stringify({ success: true, queued }));
     },
-  };
+  });
 }

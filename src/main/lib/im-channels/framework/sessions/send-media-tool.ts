@@ -1,12 +1,11 @@
 import path from 'node:path';
 import * as z from 'zod';
-import type { BuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { everybody } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import {
-  parseArguments,
-  textResult,
-  toInputSchema,
-} from '#main/lib/host-tools/registry/tool-results.ts';
+  type BuiltinTool,
+  defineBuiltinTool,
+} from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
+import { everybody } from '#main/lib/host-tools/registry/tool-declaration.ts';
+import { textResult } from '#main/lib/host-tools/registry/tool-results.ts';
 import { listFileNames } from '#shared/files/file-name.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { ChannelMediaType } from '#shared/im-channels/channels.ts';
@@ -72,7 +71,7 @@ export function createSendMediaTool({
     }
   }
 
-  return {
+  return defineBuiltinTool({
     name: channelToolNames.sendMedia,
     title: 'sendToChatApp',
     icon: 'chat',
@@ -83,13 +82,12 @@ export function createSendMediaTool({
     description:
       'Sends images and files from your folders to the chat app in which the user talks to you. The user cannot ' +
       'open paths of this computer there.',
-    inputSchema: toInputSchema(inputSchema),
+    input: inputSchema,
     isVisible: ({ chatType, boundToIm, sourceChatId }) =>
       (chatType === 'im' || boundToIm) &&
       sourceChatId !== undefined &&
       targets.hasTarget(sourceChatId),
-    async run(input, { chatId, subChatId, callId, signal }) {
-      const { images, files } = parseArguments(inputSchema, input);
+    async run({ images, files }, { chatId, subChatId, callId, signal }) {
       const { target } = targets.resolveBoundImChatTarget(chatId, true);
       const requested: RequestedFile[] = [
         ...images.map((image) => ({ ...image, mediaType: mediaTypeOf(image.path) })),
@@ -103,7 +101,7 @@ export function createSendMediaTool({
       const success = results.length > 0 && results.every(({ status }) => status !== 'failed');
       return { ...textResult(JSON.stringify({ success, files: results })), isError: !success };
     },
-  };
+  });
 }
 
 /** A picture among the files is meant to arrive unchanged, and chat apps reduce the images that they show. */

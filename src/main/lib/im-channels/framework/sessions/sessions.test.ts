@@ -280,7 +280,7 @@ test('an agent sends files only from where it may, and only while the channel is
   const result = await chat.asUser(() =>
     tools.callTool(
       channelToolNames.sendMedia,
-      { files: [{ path: report }, { path: '/etc/passwd' }] },
+      { images: [], files: [{ path: report }, { path: '/etc/passwd' }] },
       { ...call, signal: new AbortController().signal } as HostToolCall,
     ),
   );
