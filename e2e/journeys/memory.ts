@@ -30,7 +30,7 @@ it('remembers in one task what the user has said in another', async () => {
     { toolCalls: [{ name: gatewayTool('memory'), input: remember }] },
     { text: 'I will remember it.' },
   ]);
-  await person.startTask('Remember that I drink green tea');
+  await person.startTask('请记住，我喜欢喝绿茶');
   await person.sees('I will remember it.');
   await person.button(`Remembered ${fact}`).waitFor();
   await person.button('View memory').waitFor();

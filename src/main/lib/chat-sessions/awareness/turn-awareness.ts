@@ -11,7 +11,6 @@ import {
   prepareHostAwarenessRuntime,
 } from '#main/lib/memory/reminders/host-awareness.ts';
 import type { AwarenessSinkCoordinator } from '#main/lib/memory/review-sink/awareness-sink-coordinator.ts';
-import { noteToolUse } from '#main/lib/memory/tools/own-words.ts';
 import { type AsyncDispose, type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { conversationLogger } from '#shared/bound-logger.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
@@ -54,7 +53,6 @@ export function registerTurnAwareness(
     extensions.prepareHooks.register(remember),
     extensions.consumers.register({
       onEvent({ subChatId }, event) {
-        if (event.type === 'tool-input-available') noteToolUse(subChatId, event.toolName);
         if (isCompaction(event) && !withCompactHook.has(subChatId)) noteHostCompaction(subChatId);
       },
     }),

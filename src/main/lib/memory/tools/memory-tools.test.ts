@@ -80,6 +80,8 @@ test('a call that arrives twice is applied once, and a listener cannot fail a wr
   runWithTestIdentity(async () => {
     openTestDatabase();
     const caller = createTestConversation({ owner: 'replay' });
+    const parts = [{ type: 'text', text: 'Invoices are due on Friday' }] as const;
+    saveMessage({ ...caller, message: { id: 'due', role: 'user', parts, metadata: {} } });
     const stop = memoryChanged.on(() => {
       throw new Error('The window is gone');
     });

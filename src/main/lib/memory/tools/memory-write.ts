@@ -3,7 +3,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { parseArguments } from '#main/lib/host-tools/registry/tool-results.ts';
 import { redactedSecret, redactSecrets } from '#main/lib/security/vault/redact-secrets.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { MemoryTarget } from '#shared/memory/memory-records.ts';
+import { type MemoryTarget, memoryTargetSchema } from '#shared/memory/memory-records.ts';
 import { agentWriteStarting } from '../memory-events.ts';
 import { awarenessMutationJobLock } from '../mutation-lock.ts';
 import { removeFromBackups } from '../store/reflection-backup.ts';
@@ -30,7 +30,7 @@ import {
   type MutationResult,
   toMutationResult,
 } from './mutation.ts';
-import { findForeignRule, findOrigin } from './own-words.ts';
+import { findForeignRule, isRemembered, isUsersWord } from './own-words.ts';
 import { completeAppliedMutation } from './write-activity.ts';
 
 const maxOperations = 500;
@@ -87,8 +87,8 @@ async function mutate(
 }
 
 /**
- * Returns why the change must not be made. A rule counts as strict only in the user's own words, and foreign text can
- * neither add an entry nor touch a strict rule unless the user agrees.
+ * Returns why the change must not be made. Without a question, the long-term memory takes only what the user has said or what
+ * it holds already: notes of other tasks, files and messages may suggest anything. A strict rule has to be in the user's words.
  */
 async function findContentRefusal(
   mutation: MemoryMutation,
@@ -111,15 +111,22 @@ async function findContentRefusal(
   if (action === 'remove' && !isStrict) return undefined;
   const change = { content: action === 'remove' ? undefined : content, replaced: earlier?.text };
   const known = isStrict ? undefined : earlier?.text;
-  const origin =
-    subChatId === undefined
-      ? { isUsers: writer !== 'reflection', mayBeForeign: false }
-      : findOrigin(change.content ?? earlier?.text ?? '', subChatId, known);
-  if (!origin.isUsers && mutation.importance === 'critical') mutation.importance = 'normal';
-  if (!origin.mayBeForeign || (await confirm?.(change))) return undefined;
+  const entry = change.content ?? earlier?.text ?? '';
+  const isUsers =
+    subChatId === undefined ? writer !== 'reflection' : isUsersWord(entry, subChatId, known);
+  if (!isUsers && mutation.importance === 'critical') mutation.importance = 'normal';
+  if (isUsers || subChatId === undefined) return undefined;
+  const isKnown = !isStrict && isRemembered(entry, await listRemembered());
+  if (isKnown || (await confirm?.(change))) return undefined;
   return confirm
     ? 'The user does not want this change.'
     : 'Only what the user has said is remembered here. Use their own words, or leave it out.';
+}
+
+async function listRemembered(): Promise<string[]> {
+  const store = MemoryStore.getInstance();
+  await store.loadFromDisk();
+  return memoryTargetSchema.options.flatMap((target) => store.getEntries(target));
 }
 
 /** Returns the entry that is really there. What the model calls the earlier text may be the foreign text itself. */
