@@ -70,9 +70,13 @@ export async function archiveGmailMessages(
 
 export async function trashGmailMessages(
   google: GoogleApi,
-  { messageIds }: { messageIds: string[] },
+  { messageIds, isSpam }: { messageIds: string[]; isSpam?: boolean },
 ): Promise<string> {
-  const change = { ids: messageIds, addLabelIds: ['TRASH'], removeLabelIds: ['INBOX'] };
+  const change = {
+    ids: messageIds,
+    addLabelIds: [isSpam ? 'SPAM' : 'TRASH'],
+    removeLabelIds: ['INBOX'],
+  };
   await changeLabels(google, change, 'Gmail delete error');
   return toCompactReply({ status: 'trashed', messageCount: messageIds.length });
 }

@@ -388,21 +388,24 @@ test('changes labels, and asks Google for nothing if there is nothing to change'
   await expect(call('gmail_change_labels', { message_ids, add_label_ids: [] })).rejects.toThrow(
     'At least one of add_label_ids or remove_label_ids must be a non-empty array',
   );
-  await expect(
-    call('gmail_change_labels', { message_ids, add_label_ids: ['TRASH'] }),
-  ).rejects.toThrow('Use gmail_trash');
+  for (const label of ['TRASH', 'SPAM']) {
+    const change = { message_ids, add_label_ids: [label] };
+    await expect(call('gmail_change_labels', change)).rejects.toThrow('Use gmail_trash');
+  }
   expect(google.requests).toEqual([]);
   await call('gmail_change_labels', { message_ids, remove_label_ids: ['UNREAD'] });
   await call('gmail_mark', { messageIds: message_ids, as: 'starred' });
   await call('gmail_archive', { messageIds: message_ids });
+  await call('gmail_trash', { messageIds: message_ids, isSpam: true });
   const changes = google.received(`POST ${base}/messages/batchModify`).map(({ body }) => body);
   expect(changes).toEqual([
     { ids: message_ids, removeLabelIds: ['UNREAD'] },
     { ids: message_ids, addLabelIds: ['STARRED'], removeLabelIds: [] },
     { ids: message_ids, removeLabelIds: ['INBOX'] },
+    { ids: message_ids, addLabelIds: ['SPAM'], removeLabelIds: ['INBOX'] },
   ]);
   const read = await call('gmail_read_message', { messageId: 'msg-report' });
-  expect(read.labelIds).toEqual(['STARRED']);
+  expect(read.labelIds).toEqual(['STARRED', 'SPAM']);
 });
 
 test('waits as long as Google asks, and reports a refusal with its reason', async () => {

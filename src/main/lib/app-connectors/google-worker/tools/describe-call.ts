@@ -35,6 +35,7 @@ const lookups: Readonly<Record<string, Lookup>> = {
       const { subject, from } = readHeaders(message);
       return `${subject} (${from})`;
     }),
+    content: input.isSpam === true ? '→ Spam' : undefined,
   }),
   calendar_create_event: lookUpCalendar,
   calendar_update_event: async (google, input) => {

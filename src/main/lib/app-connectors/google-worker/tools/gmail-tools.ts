@@ -182,8 +182,9 @@ export const gmailTools: Record<keyof typeof googleSubConnectors.google_gmail, G
     'Adds labels to messages or removes them.',
     z.strictObject({ message_ids: ids, add_label_ids: labels, remove_label_ids: labels }),
     (google, input) => {
-      // The user is asked before messages go to the trash, but not before they get a label.
-      if (input.add_label_ids?.includes('TRASH')) throw new Error('Use gmail_trash for that');
+      // The user is asked before messages disappear, but not before they get a label.
+      const isRemoval = input.add_label_ids?.some((label) => /^(?:trash|spam)$/i.test(label));
+      if (isRemoval) throw new Error('Use gmail_trash for that');
       return batchModifyGmailLabels(google, input);
     },
   ),
@@ -198,8 +199,8 @@ export const gmailTools: Record<keyof typeof googleSubConnectors.google_gmail, G
     archiveGmailMessages,
   ),
   gmail_trash: tool(
-    'Moves messages to the trash, from which they disappear after 30 days.',
-    z.strictObject({ messageIds: fewIds }),
+    'Moves messages to the trash or to the spam, from which they disappear after 30 days.',
+    z.strictObject({ messageIds: fewIds, isSpam: z.boolean().optional() }),
     trashGmailMessages,
   ),
 };
