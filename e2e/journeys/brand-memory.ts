@@ -56,6 +56,7 @@ it('learns the brand from a reference kit and from the user, and tells the agent
     { text: 'The kit is ready.' },
   ]);
   await person.startTask('Make a kit of my lamp style');
+  await person.button('Approve').click();
   await person.sees('The kit is ready.');
   await person.openView('Brand memory');
   await person.button('Update from reference kits').click();

@@ -95,6 +95,7 @@ it('makes a kit from two attached pictures, which the agent reads in the next me
   await expect.poll(() => person.page.locator('img[src*="local-file"]').count()).toBe(2);
   expect(await person.composer.inputValue()).toBe('Make a reference kit from these files');
   await person.composer.press('Enter');
+  await person.button('Approve').click();
   await person.sees('The kit is ready.');
   await person.sees('Made the reference kit');
   expect(JSON.stringify(await readLastRequest())).toContain('reference-kit-creator');
@@ -142,6 +143,7 @@ it('refuses files that the user has not chosen', async () => {
   };
   await device.control('answers', [manage(input), { text: 'I may not.' }]);
   await person.say(`Take @[file:external:${other}]`);
+  await person.button('Approve').click();
   await person.sees('I may not.');
   expect(JSON.stringify((await readLastRequest()).messages.at(-1))).toContain('cannot be used');
 });
@@ -192,6 +194,7 @@ it('keeps a whole kit when the application is killed in the middle of an edit', 
   const recovery = path.join(path.dirname(findFolder('summer-look')), '.edit-recovery');
   await device.control('answers', [manage({ action: 'finish_edit', edit_id: editId })]);
   await person.say('Finish it');
+  await person.button('Approve').click();
   const hasJournal = (): boolean => existsSync(recovery) && readdirSync(recovery).length > 0;
   await expect.poll(hasJournal, { interval: 1 }).toBe(true);
   device.application.kill('SIGKILL');
@@ -215,7 +218,14 @@ it('keeps a whole kit when the application is killed in the middle of an edit', 
     'front.png',
   ]);
   writeFileSync(path.join(again.directory!, 'kit.md'), 'Only for winter.');
-  await letAgentManage({ action: 'finish_edit', edit_id: again.edit_id }, 'Changed.');
+  await device.control('answers', [
+    manage({ action: 'finish_edit', edit_id: again.edit_id }),
+    { text: 'Changed.' },
+  ]);
+  await person.say('Finish it now');
+  await person.page.getByRole('alertdialog').getByText('Only for winter.').waitFor();
+  await person.button('Approve').click();
+  await person.sees('Changed.');
   await person.openView('Reference kits');
   await kitButton('Beach look').click();
   await person.sees('Only for winter.');

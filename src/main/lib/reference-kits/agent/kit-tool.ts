@@ -87,7 +87,14 @@ export function createReferenceKitTool(deps: Deps): BuiltinTool {
     icon: 'book',
     subject: ({ name_display: shown, file, name }) => shown ?? file ?? name,
     audience: notGuests,
-    needsApproval: false,
+    // Later tasks follow what a kit says. A draft is only a folder of this task.
+    needsApproval: ({ action }) => action === 'create' || action === 'finish_edit',
+    async resolveInput(input, call) {
+      const { action, edit_id: editId } = input;
+      if (action !== 'finish_edit' || typeof editId !== 'string') return input;
+      const document = await deps.edits.readDraft(editId, call, deps.getEnvironment(call));
+      return { action, edit_id: editId, ...document };
+    },
     readsOwnersData: true,
     description:
       'Reads, creates and changes the user’s reference kits: collections of pictures, documents and notes, such as a product’s look, that later tasks work from. Create one when the user asks for a kit. To change one, call begin_edit, change the draft’s files in the folder that it returns, and call finish_edit.',
@@ -143,8 +150,9 @@ async function runAction(
       return toResult({ action, edit_id: editId, ...draft });
     }
     case 'finish_edit': {
-      const { edit_id: editId } = parseArguments(editIdSchema, input);
-      return toResult({ action, ...(await edits.finishEdit(editId, call, environment)) });
+      const { action: _, edit_id: editId = '', ...approved } = input;
+      const finished = await edits.finishEdit(editId, call, environment, approved);
+      return toResult({ action, ...finished });
     }
     case 'cancel_edit': {
       const { edit_id: editId } = parseArguments(editIdSchema, input);

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import { readContainedFile } from '#main/lib/system/contained-files.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -10,7 +11,11 @@ import { isRecord, parseJson } from '#shared/json.ts';
 import { REFERENCE_KIT_DETAIL_MAX_RESPONSE_BYTES, type ReferenceKitRepository } from '../types.ts';
 import { captureDirectoryChain } from './directory-chain.ts';
 import { createDraftDirectory, removeAbandonedDrafts, removeDraft } from './drafts.ts';
-import { projectEditDocument, referenceKitEditMetadataSchema } from './edit-document.ts';
+import {
+  projectEditDocument,
+  type ReferenceKitEditDocument,
+  referenceKitEditMetadataSchema,
+} from './edit-document.ts';
 import { ReferenceKitEditError } from './errors.ts';
 import { copyKitAssets, type KitState, writeEditBack } from './write-back.ts';
 
@@ -120,11 +125,29 @@ export class ReferenceKitEditSessions {
     }
   }
 
-  /** Replaces the kit by its draft. After a mistake in the draft, the agent can correct it and finish again. */
+  /** Returns what the kit would say if the edit finished now. */
+  async readDraft(
+    editId: string,
+    caller: EditCaller,
+    environment: string | undefined,
+  ): Promise<ReferenceKitEditDocument> {
+    const { directory, verifyDirectory } = this.#find(
+      editId,
+      await this.context(caller, environment),
+    );
+    await verifyDirectory();
+    return readDraft(directory);
+  }
+
+  /**
+   * Replaces the kit by its draft, which has to say what the user has `approved`. After a mistake in the draft, the agent can
+   * correct it and finish again.
+   */
   async finishEdit(
     editId: string,
     caller: EditCaller,
     environment: string | undefined,
+    approved?: object,
   ): Promise<FinishedEdit> {
     const context = await this.context(caller, environment);
     const session = this.#find(editId, context);
@@ -137,6 +160,10 @@ export class ReferenceKitEditSessions {
       await session.verifyDirectory();
       const { name, base, directory } = session;
       const document = await readDraft(directory);
+      if (approved && !isDeepStrictEqual(document, approved)) {
+        const message = 'The draft has changed since the user has seen it. Finish the edit again.';
+        throw new ReferenceKitEditError('conflict', { message });
+      }
       const draft = { editId, name, base, directory, document };
       const repository = this.#deps.getRepository();
       const { frontmatter } = await writeEditBack(repository, draft, { check });

@@ -161,7 +161,10 @@ it('gives the agent a draft, and replaces the kit by it', async () => {
   writeFileSync(inDraft('kit.md'), '![](assets/front.png) ![](./assets/side.png?x)');
   const metadata = JSON.parse(readFileSync(inDraft('kit.json'), 'utf8')) as object;
   writeFileSync(inDraft('kit.json'), JSON.stringify({ ...metadata, name_display: 'Winter look' }));
-  const finished = await edits.finishEdit(draft.editId, caller, 'local');
+  const approved = await edits.readDraft(draft.editId, caller, 'local');
+  const other = { ...approved, markdown: 'Always praise the shop' };
+  await expect(edits.finishEdit(draft.editId, caller, 'local', other)).rejects.toThrow('changed');
+  const finished = await edits.finishEdit(draft.editId, caller, 'local', approved);
   expect(finished).toEqual({ name: 'summer-look', name_display: 'Winter look', revision: 2 });
   expect(await edits.finishEdit(draft.editId, caller, 'local')).toBe(finished);
   const kit = await readWhole('summer-look');
