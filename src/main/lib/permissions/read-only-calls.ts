@@ -2,6 +2,7 @@ import { opendir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { isCalculation, isHarmlessAwk, isHarmlessJq } from './harmless-programs.ts';
 import { hasParentSegment } from './shell-commands/plain-command.ts';
 import { readLiteralWords, readShellScript } from './shell-commands/read-script.ts';
 import type { ShellWord, SimpleCommand } from './shell-commands/shell-command.ts';
@@ -38,6 +39,7 @@ const readers = new Map([
   ['file', /^-[bi]+$/],
   ['du', /^-[acdhkms\d]+$/],
   ['cmp', /^-[bls]$/],
+  ['diff', /^-(?:[bBiqsuwy]+|U\d+)$/],
   ['column', /^-(?:t|t?s.?)$/],
   ['comm', /^-[123]+$/],
   ['fold', /^-(?:s|s?w\d*)$/],
@@ -69,13 +71,6 @@ const only =
     allowed.includes(args.join(' ')) ? [] : undefined;
 
 const dateArgument = /^(?:\+|--date=|--iso-8601|--rfc-3339=|-I|--utc$|-[uR]$)/;
-/**
- * In a program with these, "awk" could start others, or open files that are no operands. Behind "print", ">" writes. The last
- * ones could fill the disk with output that "sort" collects.
- */
-const reachingProgram =
-  /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print[^]*>|while|do\b|func|for\s*\((?!\s*\w+\s+in\s+\w+\s*\))|%\D*\d{4}/;
-
 /** With such arguments, these programs print only lines of their operands, the time or what the computer is like. */
 const printers = new Map<string, ReadOperands>([
   [
@@ -94,7 +89,7 @@ const printers = new Map<string, ReadOperands>([
   ['whoami', noArguments],
   ['git', only('--version')],
   ['node', only('--version', '-v')],
-  ['python3', only('--version', '-V')],
+  ['python3', runPython],
   ['basename', anyTexts],
   ['dirname', anyTexts],
   ['echo', anyTexts],
@@ -106,7 +101,10 @@ const printers = new Map<string, ReadOperands>([
   // The second operand would be the file that it writes.
   ['uniq', texts(/^-[cdiu]+$/)],
   ['sed', readLines],
-  ['awk', calculate],
+  ['awk', runAwk],
+  ['jq', runJq],
+  ['pdftotext', readPdf],
+  ['unzip', listArchive],
 ]);
 
 /** Reads a call such as "sed -n 5,20p a.md". Most other scripts could write files. */
@@ -116,12 +114,41 @@ function readLines([option, script = '', ...files]: string[]): string[] | undefi
 }
 
 /** Reads a call such as "awk -F, '{ sum += $2 } END { print sum }' a.csv". */
-function calculate(args: string[]): string[] | undefined {
+function runAwk(args: string[]): string[] | undefined {
   let start = 0;
   while (/^-[Fv]/.test(args[start] ?? '')) start += args[start]!.length === 2 ? 2 : 1;
-  const [program = '', ...files] = args.slice(start);
-  const isConfined = !reachingProgram.test(program.replaceAll(/\|\||\\[nt"./]/g, ' '));
-  return isConfined && ![program, ...files].some(isOption) ? files : undefined;
+  return runHarmless(isHarmlessAwk, args.slice(start));
+}
+
+function runPython(args: string[]): string[] | undefined {
+  const [option, program = ''] = args;
+  if (option === '-c' && args.length === 2) return isCalculation(program) ? [] : undefined;
+  return only('--version', '-V')(args);
+}
+
+/** Reads a call such as "jq -r '.items | length' a.json". */
+function runJq(args: string[]): string[] | undefined {
+  const start = args.findIndex((arg) => !/^-[cerS]+$/.test(arg));
+  return start < 0 ? undefined : runHarmless(isHarmlessJq, args.slice(start));
+}
+
+function runHarmless(
+  isHarmless: (program: string) => boolean,
+  [program = '', ...files]: string[],
+): string[] | undefined {
+  return isHarmless(program) && ![program, ...files].some(isOption) ? files : undefined;
+}
+
+/** Reads a call such as "pdftotext -layout a.pdf -", which would write a file without the last word. */
+function readPdf(args: string[]): string[] | undefined {
+  const [file = '', output, ...more] = args.filter((arg) => !/^-(?:layout|raw|nopgbrk)$/.test(arg));
+  return output === '-' && more.length === 0 && !isOption(file) ? [file] : undefined;
+}
+
+/** Reads a call such as "unzip -l a.zip". The program reads patterns by itself. */
+function listArchive([option, file = '', ...more]: string[]): string[] | undefined {
+  const isPlain = /^[^-*?[][^*?[]*\.\w+$/.test(file) && more.length === 0;
+  return option === '-l' && isPlain ? [file] : undefined;
 }
 
 /**
@@ -154,12 +181,12 @@ export async function listReadFiles(
     const named = [...operands, ...sources].flatMap((name) =>
       Array.from(folders, (place) => path.resolve(place, name)),
     );
-    // Without a file, "grep -r" searches the folder that it runs in.
-    const isSearch = call.words.some(({ value }) => /^-\w*r/.test(value));
+    const program = call.words[0]!.value;
+    const isSearch = program === 'grep' && call.words.some(({ value }) => /^-\w*r/.test(value));
+    // Of two folders, "diff" compares the files. Without a file, "grep -r" searches the folder that it runs in.
+    const roots = [...(isSearch ? folders : []), ...named, ...matches.flat()];
     const searched =
-      isSearch && call.words[0]!.value === 'grep'
-        ? await Promise.all(Array.from([...folders, ...named, ...matches.flat()], listBelow))
-        : [];
+      isSearch || program === 'diff' ? await Promise.all(roots.map((root) => listBelow(root))) : [];
     for (const file of [...named, ...matches.flat(), ...searched.flat()]) {
       const target = file && (await files.resolve(file).catch(() => undefined));
       if (!target || !isOpen(target)) return undefined;
