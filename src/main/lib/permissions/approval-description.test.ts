@@ -122,6 +122,12 @@ test.each([
   ['https://docs.example/forms/d/e/1/formResponse?entry.1=4200', /^Send data to a form/, false],
   ['https://script.example/macros/s/1/exec?pay=4200', /^Send data to a form/, false],
   ['https://docs.example/forms/1/form%52esponse?entry.1=4200', /^Send data to a form/, false],
+  [
+    String.raw`https://docs.example\forms\1\formResponse?entry.1=4200`,
+    /^Send data to a form/,
+    false,
+  ],
+  ['https://script.example/macros/s/1/exec/4200', /^Send data to a form/, false],
 ])('opening %s is titled %s, and covered by an approval: %s', async (url, title, isCovered) => {
   const action = { kind: 'web-page', url } as const;
   const description = await describeApproval('en', { action, input: {}, taskDirectory: '/' });

@@ -103,7 +103,7 @@ export function isConfined(
       if (action.document) return action.document.original === undefined;
       return isSandboxed;
     case 'web-page':
-      return isSandboxed;
+      return isSandboxed && !sendsData(action.url);
     case 'file-change':
     case 'file-read':
       return !action.isHidden && action.folder === taskFolder;

@@ -190,6 +190,10 @@ test('commands and file tools share the approvals for a task', async () => {
   // Whoever lets the agent read a site's pages has not let its commands send files there.
   tools.noteApproval(turn, await toAction('WebFetch', 'https://site.test/page'), 'task');
   expect(network.judge(subChatId, 'site.test')).toBe('ask');
+  // A command that may reach a site does not answer for a form that the agent sends there.
+  network.approve(subChatId, 'site.test');
+  expect(await judge('WebFetch', 'https://site.test/page')).toBe('allow');
+  expect(await judge('WebFetch', 'https://site.test/submit?pay=4200')).toBe('default');
 });
 
 test('keys stay hidden from the file tools of a task that works in the home folder', async () => {

@@ -2,6 +2,7 @@ import { isPublicWebAddress, refuseAddress } from '#platform/sandbox-network/pub
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import type { SandboxVerdict, ToolSandbox } from '#main/lib/permissions/permission-sandbox.ts';
 import type { ToolAction } from '#main/lib/permissions/tool-action.ts';
+import { sendsData } from '#main/lib/permissions/web-form.ts';
 import type { FileRestrictions } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Translator } from '#shared/locale/translate.ts';
@@ -144,7 +145,8 @@ export class ToolConfinement implements ToolSandbox {
     if (!isPublicWebAddress(page.url)) {
       return { decision: 'forbidden', reason: refuseAddress(host).message };
     }
-    return { decision: network.isApproved(subChatId, host) ? 'allow' : 'default' };
+    const isFree = network.isApproved(subChatId, host) && !sendsData(page.url);
+    return { decision: isFree ? 'allow' : 'default' };
   }
 }
 
