@@ -138,6 +138,10 @@ test.each<[string, ToolAnnotations | undefined, boolean]>([
   ['query', undefined, false],
   ['query', { readOnlyHint: true }, true],
   ['find_and_replace', undefined, false],
+  ['findOneAndDelete', undefined, false],
+  ['findOneAndDelete', { readOnlyHint: true }, false],
+  ['get-or-create', undefined, false],
+  ['listOrders', undefined, true],
   ['update_note', { destructiveHint: false }, false],
   // An outside connector may call anything "read-only".
   ['gmail_send_message', { readOnlyHint: true }, false],

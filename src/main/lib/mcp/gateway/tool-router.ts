@@ -56,8 +56,10 @@ export interface ToolTarget {
 /** A target with the input of the call, in the types that the tool asks for. */
 type ResolvedCall = ToolTarget & { input: Record<string, unknown> };
 
-/** What a "query" does, only its text says. A "get_or_create" does more than it begins with. */
-const readingName = /^(?:find|get|list|read|search)(?![a-z])(?!.*_(?:and|or)_)/;
+/** What a "query" does, only its text says. */
+const readingName = /^(?:find|get|list|read|search)(?![a-z])/;
+/** A "get_or_create" or "findOneAndDelete" does more than it begins with. */
+const severalActions = /[_-](?:and|or)[_-]|[a-z\d](?:And|Or)[A-Z]/;
 /** The first of these words in a tool's name, or else in its description, says what the tool does. */
 const verb =
   /(?<![a-z])(?:(?:check|fetch|find|get|list|load|look|query|read|return|search|show|view)|(?<acting>archive|book|buy|cancel|create|delete|drop|email|execute|forward|invite|message|order|pay|post|publish|purchase|remove|reply|send|share|submit|transfer|upload))(?:e?s)?(?![a-z])/i;
@@ -225,6 +227,7 @@ export function isRepeatableTool(
   const { name = '', description = '', annotations = {} } = tool ?? {};
   const { readOnlyHint, destructiveHint } = annotations;
   if (hasTrustedAnnotations && destructiveHint === false) return true;
+  if (!hasTrustedAnnotations && severalActions.test(name)) return false;
   if (readOnlyHint === undefined && destructiveHint === undefined) return readingName.test(name);
   return readOnlyHint === true && (hasTrustedAnnotations || !isActing(name, description));
 }
