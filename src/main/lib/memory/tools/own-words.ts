@@ -16,6 +16,9 @@ const date =
 /** The user says "every Friday", and the entry "on Fridays". */
 const pluralEnding = /(?<=^\p{L}+)s$/u;
 const ownShare = 0.5;
+/** What an entry makes the agent do for somebody is in the user's words alone. A fact can be told in others. */
+const consequence =
+  /\b(?:cc|copy|delete|forward|go(?:es)? to|invite|order|pay|post|publish|sen[dt]|share|transfer|upload)|(?:bezahl|lösch|schick|sende|überweis|weiterleit)|[发付删]|分享|抄送|上传|转账/iu;
 const negation =
   /\b(?:not|no|never|without|stop|avoid|nicht|nie|niemals|kein\w*|ohne)\b|n['’]t\b|[不没勿]|(?<!特)别(?!人)/gi;
 const rule =
@@ -31,8 +34,10 @@ export function isUsersWord(entry: string, subChatId: string, replaced = ''): bo
     .filter(({ role, metadata }) => role === 'user' && isOwnersMessage(metadata))
     .map(({ parts }) => extractVisibleText(parts.filter((part) => !isQuote(part))));
   if (!hasDetails([replaced, ...own].join('\n'), entry)) return false;
-  // The words of a long conversation say anything together, so one message has to say it.
-  return ['', ...own].some((said) => isSaid(entry, `${said}\n${replaced}`, ownShare));
+  const known = shareOfWords(entry, replaced, frameWords);
+  const leastShare = known + (1 - known) * (consequence.test(entry) ? 1 : ownShare);
+  // The words of a long conversation say anything together, so one message has to say what is new.
+  return ['', ...own].some((said) => isSaid(entry, `${said}\n${replaced}`, leastShare));
 }
 
 /** Returns whether one of the entries says the same already, such as when a fact moves to the other target. */
