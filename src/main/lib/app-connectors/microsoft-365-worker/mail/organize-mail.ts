@@ -44,24 +44,33 @@ export const moveMail = rooted({
   shape: { message_ids: messageIds, folder: z.string().describe(folderHint) },
   run: async ({ message_ids: ids, folder: name }, { graph }, root) => {
     const folder = toFolderId(name);
-    // The user is asked before e-mails are deleted, but not before they are moved.
-    if (await isTrash(graph, root, folder)) {
+    // The user is asked before e-mails disappear, but not before they are moved.
+    if (await isEmptiedByItself(graph, root, folder)) {
       throw new Error('Delete the e-mails with the tool for that instead of moving them');
     }
     return move(graph, { root, ids, folder, done: 'E-mails moved' });
   },
 });
 
-/** Tells whether the folder is the trash or inside it. A folder has several ids, so the service's answers are compared. */
-async function isTrash(graph: GraphClient, root: string, folder: string): Promise<boolean> {
-  if (/^(?:deleted|recoverable)items/i.test(folder)) return true;
+/**
+ * Tells whether the folder is the trash or the junk, or inside one of them. A folder has several ids, so the service's answers
+ * are compared.
+ */
+async function isEmptiedByItself(
+  graph: GraphClient,
+  root: string,
+  folder: string,
+): Promise<boolean> {
+  if (/^(?:(?:deleted|recoverable)items|junkemail)/i.test(folder)) return true;
   if (isFolderName(folder)) return false;
   const read = (id: string): Promise<MailFolder> =>
     graph.get(root + graphPath`/mailFolders/${id}`, { $select: 'id,parentFolderId' });
-  const [trash, top] = await Promise.all(['deleteditems', 'msgfolderroot'].map(read));
+  const [top, ...emptied] = await Promise.all(
+    ['msgfolderroot', 'deleteditems', 'junkemail'].map(read),
+  );
   for (let id = folder; id !== top?.id;) {
     const found = await read(id);
-    if (found.id === trash?.id) return true;
+    if (emptied.some(({ id: each }) => each === found.id)) return true;
     if (!found.parentFolderId || found.id === top?.id) return false;
     id = found.parentFolderId;
   }
@@ -69,11 +78,13 @@ async function isTrash(graph: GraphClient, root: string, folder: string): Promis
 }
 
 export const deleteMail = rooted({
-  description: 'Move e-mails or drafts to the trash.',
-  shape: { message_ids: messageIds },
-  run: ({ message_ids: ids }, { graph }, root) =>
-    move(graph, { root, ids, folder: 'deleteditems', done: 'E-mails moved to the trash' }),
-  describe: async ({ message_ids: ids }, { graph }, root) => {
+  description: 'Move e-mails or drafts to the trash, or to the junk.',
+  shape: { message_ids: messageIds, is_junk: z.boolean().default(false) },
+  run: ({ message_ids: ids, is_junk: isJunk }, { graph }, root) =>
+    isJunk
+      ? move(graph, { root, ids, folder: 'junkemail', done: 'E-mails moved to the junk' })
+      : move(graph, { root, ids, folder: 'deleteditems', done: 'E-mails moved to the trash' }),
+  describe: async ({ message_ids: ids, is_junk: isJunk }, { graph }, root) => {
     const outcomes = await sendBatch(
       graph,
       ids.map((id) => ({
@@ -85,6 +96,7 @@ export const deleteMail = rooted({
       titles: outcomes.flatMap((outcome) =>
         outcome.ok ? [(outcome.body as Message).subject || '(no subject)'] : [],
       ),
+      content: isJunk ? '→ Junk' : undefined,
     };
   },
 });

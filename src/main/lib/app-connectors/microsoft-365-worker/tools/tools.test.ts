@@ -213,8 +213,16 @@ describe('changing', () => {
     expect(describeRequest(standIn.requests.at(-1)!)).toContain(request);
   });
 
-  it.each(['trash', 'DeletedItems', 'trash-id', 'other-id-of-trash', 'folder-in-trash'])(
-    'moves no mail to the trash, named %s, because that asks the user nothing',
+  it.each([
+    'trash',
+    'DeletedItems',
+    'trash-id',
+    'other-id-of-trash',
+    'folder-in-trash',
+    'junk',
+    'JunkEmail',
+  ])(
+    'moves no mail to where it disappears, named %s, because that asks the user nothing',
     async (folder) => {
       const result = await worker.call('ms_mail_move', { message_ids: ['m1'], folder });
       expect(result).toEqual({
