@@ -135,7 +135,7 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
     subject: (input) => describeRouterCall(input).prompt,
     listInput: listRouterValues,
     audience: everybody,
-    needsApproval: ({ argv }) => !Array.isArray(argv) || !lookups.includes(argv[0]),
+    needsApproval: ({ argv = [] }) => !lookups.includes(argv[0]),
     description:
       'Runs nuvikwork-router, which reaches every media model, including speech. Start with ["list"].',
     input: routerSchema,

@@ -46,8 +46,7 @@ export function createHostOpenTool(deps: Deps): BuiltinTool {
     audience: notGuests,
     isForMainAgent: true,
     // A web address is admitted when it is opened.
-    needsApproval: ({ target }) =>
-      !isRecord(target) || !Object.hasOwn(urlFlags, String(target.type)),
+    needsApproval: ({ target }) => target.type === 'file',
     description:
       "Opens a file of this task or a web page on the user's screen. Use it only when the user asks for that.",
     input: requestSchema,

@@ -73,8 +73,9 @@ export interface BuiltinTool extends ToolDescription {
   run: (input: Record<string, unknown>, call: HostToolCall) => Promise<CallToolResult>;
 }
 
-type TypedTool<Input> = Omit<BuiltinTool, 'input' | 'run'> & {
+type TypedTool<Input> = Omit<BuiltinTool, 'input' | 'needsApproval' | 'run'> & {
   input: z.ZodType<Input>;
+  needsApproval: boolean | ((input: Input) => boolean);
   run: (input: Input, call: HostToolCall) => Promise<CallToolResult>;
 };
 
