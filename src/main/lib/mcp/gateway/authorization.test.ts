@@ -281,6 +281,28 @@ test.each([
   expect(guards.pending()).toEqual([]);
 });
 
+test('the user approves what a connector gets, without the fields that its tool does not know', async () => {
+  const { openSession: open, guards, runtime, service, scope } = await startGateway();
+  const owner = service.getServers(scope!).find(({ name }) => name === 'echo')!;
+  const properties = { to: { type: 'string' }, count: { type: 'integer' } };
+  const sent: unknown[] = [];
+  await runtime.pool.registerIdentityExternalClient(scope!, owner.connectorId, {
+    tools: [{ name: 'send', inputSchema: { type: 'object', properties } }],
+    executeTool: async (_name, input) => {
+      sent.push(input);
+      return { content: [] };
+    },
+  });
+  const { call } = await connectClient(open());
+  const calling = call('echo__send', { to: 'ann', count: '2', url: 'https://known.example' });
+  const { toolInput } = await guards.answer();
+  await calling;
+  expect([toolInput, ...sent]).toEqual([
+    { to: 'ann', count: 2 },
+    { to: 'ann', count: 2 },
+  ]);
+});
+
 test('closing the engine session cancels a waiting call and hides the tools', async () => {
   const { openSession: open, guards, purge } = await startGateway();
   const closed = new AbortController();
