@@ -60,7 +60,7 @@ export function isHarmlessJq(program: string): boolean {
   const code = program.replaceAll(literal, '""');
   // Several lists, or many alternatives, are combined with each other.
   if (code.split('[]').length > 2 || code.split(',').length > maxAlternatives) return false;
-  const words = code.replaceAll(/\.\s*[a-z_]\w*|\b\w+\s*:/gi, ' ').match(/[a-z_]\w*/gi) ?? [];
+  const words = code.replaceAll(/\.[a-z_]\w*|\b\w+\s*:/gi, ' ').match(/[a-z_]\w*/gi) ?? [];
   return /^[\w\s.,:;?|()[\]{}"=<>!+/@-]*$/.test(code) && words.every((word) => jqWords.has(word));
 }
 

@@ -216,7 +216,7 @@ test('only commands that tell the time and the like, or print files of the task,
     'diff -u a.md b.md; diff -q reports/old reports',
     "jq . a.json; jq -r '.items[] | select(.price > 3) | [.name, .price] | @csv' a.json",
     "jq '.for | length' < a.json",
-    'pdftotext -layout a.pdf - | head; unzip -l a.zip',
+    'pdftotext -f 2 -l 3 -layout a.pdf - | head; unzip -l a.zip',
     'python3 -c "print(round((1200 + 3.5) * 1.19, 2))"; python3 -c "print(7 // 2 * 3)"',
     'awk -F, \'{ gsub(/,/, "."); $2 = $2 * 2; key = $1 "-" $2; n[key]++; if ($1 == "a") top = $3 } END { print "sum = " top }\' a.csv',
   ];

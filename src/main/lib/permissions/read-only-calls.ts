@@ -141,7 +141,10 @@ function runHarmless(
 
 /** Reads a call such as "pdftotext -layout a.pdf -", which would write a file without the last word. */
 function readPdf(args: string[]): string[] | undefined {
-  const [file = '', output, ...more] = args.filter((arg) => !/^-(?:layout|raw|nopgbrk)$/.test(arg));
+  const isPage = (index: number): boolean => /^-[fl]$/.test(args[index - 1] ?? '');
+  const [file = '', output, ...more] = args.filter(
+    (arg, index) => !/^-(?:f|l|layout|raw|nopgbrk)$/.test(arg) && !isPage(index),
+  );
   return output === '-' && more.length === 0 && !isOption(file) ? [file] : undefined;
 }
 
