@@ -186,7 +186,9 @@ describe('every screen is accessible', () => {
       remember({ target: 'daily', title: 'Summer party', content: note }),
       { text: 'The offers are compared.' },
     ]);
-    await person.startTask('Compare the offers for the summer party');
+    await person.startTask(
+      'Compare the offers for the summer party on 12 June in the garden. I write to customers in Spanish',
+    );
     await person.sees('The offers are compared.');
     await person.button('Stop').waitFor({ state: 'hidden' });
     await expectScreen('memory-steps');
