@@ -92,16 +92,19 @@ it('takes an opinion of an answer, and shows it again later', async () => {
   await person.button('Change the comment').waitFor();
 }, 120_000);
 
-it('takes an opinion of a single file, and a report of a failed answer', async () => {
+it('takes an opinion of one of two files, and a report of a failed answer', async () => {
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
-  const input = { file_path: 'report.md', content: '# Report' };
+  const write = (name: string) => ({
+    name: 'Write',
+    input: { file_path: name, content: '# Report' },
+  });
   await device.control('answers', [
-    { toolCalls: [{ name: 'Write', input }] },
+    { toolCalls: [write('report.md'), write('sources.md')] },
     { text: 'The report is done.' },
   ]);
   await person.startTask('Write a report');
   await person.sees('The report is done.');
-  const card = person.page.getByRole('list', { name: 'Files' }).getByRole('listitem');
+  const card = person.page.getByRole('list', { name: 'Files' }).getByRole('listitem').first();
   await card.hover();
   await person.button('Bad: report.md').click();
   await person.page.getByRole('textbox', { name: 'What was wrong?' }).fill('It is too short');
