@@ -5,7 +5,7 @@ import type { Output } from '../common/command-line.ts';
 import { colors, estimateWidth, fonts } from '../common/theme.ts';
 import { OfficePackage } from '../ooxml/office-package.ts';
 import { stripControls } from '../ooxml/xml.ts';
-import { cellAddress } from './address.ts';
+import { cellAddress, columnNumber } from './address.ts';
 import { readCsv } from './csv.ts';
 import { chartFields, pictureFields } from './drawings.ts';
 import { editWorkbook, type Operation } from './edit.ts';
@@ -90,7 +90,12 @@ function writeSheet(
   accent: string,
 ): Operation[] {
   const table = plan.total ? [...rows, plan.total] : rows;
-  const width = table.reduce((most, row) => Math.max(most, row.length), 1);
+  // A column can consist of its formula alone, such as one beside the data of a CSV file.
+  const calculated = Object.entries(plan.columns).filter(([, { formula }]) => formula);
+  const width = Math.max(
+    table.reduce((most, row) => Math.max(most, row.length), 1),
+    ...calculated.map(([letters]) => columnNumber(letters)),
+  );
   const operations = Array.from({ length: width }, (_, index) => {
     const column = sheet.getColumn(index + 1);
     const entries = table.map((row) => row[index] ?? null);

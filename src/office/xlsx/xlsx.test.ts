@@ -298,6 +298,14 @@ test('CSV is imported as data', async (context) => {
   );
 });
 
+test('a column can be calculated beside the data of a CSV file', async (context) => {
+  const { run, write } = setUp(context);
+  write('a.csv', 'Region;Sum\nWest ;5\nEast;3\n');
+  const columns = { D: { formula: '=TRIM(A2)' } };
+  await run('create a.xlsx', { sheets: [{ name: 'S', csv: 'a.csv', columns }] });
+  expect(await run('read a.xlsx')).toMatch(/^2,West ?,5,,West$/m);
+});
+
 test('a long order number is not shown as a power of ten', async (context) => {
   const { run, locate } = setUp(context);
   const order = 202_612_270_001;
