@@ -92,8 +92,8 @@ export const permissionsTexts = {
     zh: '修改“{folder}”中的“{name}”',
   },
   'permissions.changeDocument.summary': {
-    en: 'Only what you see below will change in this document in {folder}.',
-    zh: '仅更改该文档中的以下内容。位置：{folder}。',
+    en: 'Only what you see here will change in this document in {folder}.',
+    zh: '仅更改此处显示的内容。位置：{folder}。',
   },
   'permissions.replaceDocument': { en: 'Replace “{name}”', zh: '替换“{name}”' },
   'permissions.replaceDocument.inFolder': {
