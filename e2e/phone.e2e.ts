@@ -96,6 +96,9 @@ test('a phone runs a task in the background', async () => {
   await show('approval');
   await page.getByRole('button', { name: 'Approve', exact: true }).tap();
   await page.getByText('Ihavefoundthreeoffers.').waitFor();
+  await write('host');
+  await page.getByRole('button', { name: 'Deny', exact: true }).tap();
+  await page.getByText(/^Denied: .*a\.org/).waitFor();
   await write('**Good**');
   await page.locator('strong', { hasText: /^Good$/ }).waitFor();
   await write('ask');

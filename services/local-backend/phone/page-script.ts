@@ -201,6 +201,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   let answer: { messageId: string; draft: HTMLElement; source: string } | undefined;
   const questions = new Map<string, HTMLElement>();
   const steps = new Map<string, Step>();
+  const asked = new Map<string, Step>();
   let queue: Queue = {};
   let shownQueue = '';
   /** The prompts that no longer wait, although the last report of the queue may say so. */
@@ -277,6 +278,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     outcome = '';
     questions.clear();
     steps.clear();
+    asked.clear();
     begun.clear();
     queue = {};
     conversation.replaceChildren();
@@ -436,6 +438,10 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       const text = blocks.map((block) => block.text ?? block.name ?? '').join('\n');
       conversation.append(mine(text));
     } else if (method === 'session/request_permission') {
+      const { toolCall = {} } = params as Params;
+      const { toolCallId = '', title = '', rawInput: { host = '', name = host } = {} } = toolCall;
+      // A command that reaches a website asks about it, without a step for the question.
+      asked.set(toolCallId, { element: note(''), title, subject: name, isDone: true });
       const card = ask(String(id), params as Params);
       questions.set(String(id), card);
       answer = undefined;
@@ -488,8 +494,9 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     } else if (dovri?.confirmationId) {
       close(dovri.confirmationId);
       const { toolCallId: call = '', outcome: decision } = dovri.permission ?? {};
-      const step = steps.get(call);
+      const step = steps.get(call) ?? asked.get(call);
       if (step && decision === 'rejected') {
+        if (!step.element.isConnected) conversation.append(step.element);
         step.isDenied = true;
         nameStep(step, 'request');
       }

@@ -138,12 +138,17 @@ export class ScriptedRunner implements TaskRunner {
     log.append(resultOf('q', text));
   }
 
-  async #ask(log: SessionLog, id: string, toolCall: object): Promise<Record<string, unknown>> {
+  async #ask(
+    log: SessionLog,
+    id: string,
+    toolCall: { toolCallId: string },
+  ): Promise<Record<string, unknown>> {
     const answered = new Promise<Record<string, unknown>>((resolve) => (this.#settle = resolve));
     log.append({ id, method: 'session/request_permission', params: { toolCall, options } });
     const answer = await answered;
     const outcome = answer.optionId === 'yes' ? 'approved' : 'rejected';
-    const dovri = { confirmationId: id, confirmationStatus: 'resolved', permission: { outcome } };
+    const permission = { toolCallId: toolCall.toolCallId, outcome };
+    const dovri = { confirmationId: id, confirmationStatus: 'resolved', permission };
     log.append(updateWith({ sessionUpdate: 'session_info_update', _meta: { dovri } }));
     return answer;
   }
