@@ -30,6 +30,8 @@ export interface AppTool extends AppToolMetadata {
   readonly owner: AppToolOwner;
   readonly name: string;
   readonly displayName?: LocalizedText;
+  /** What users read in place of the names and the fixed values of the input. */
+  readonly inputNames?: Readonly<Record<string, LocalizedText>>;
   readonly description: string;
   readonly inputSchema: JsonSchema;
   readonly outputSchema?: JsonSchema;

@@ -33,6 +33,7 @@ import {
   readAppToolCatalog,
 } from './installed-app.ts';
 import {
+  listInput,
   parseA2uiResourceUri,
   toMcpTool,
   toToolCallResult,
@@ -215,6 +216,8 @@ export class AppDeskComponentRuntime {
         const title = tools.find(({ name }) => name === toolName)?.displayName;
         return getLanguage().startsWith('zh') ? title?.zh : title?.en;
       },
+      listToolInput: (toolName, input) =>
+        listInput(tools.find(({ name }) => name === toolName)?.inputNames, input, getLanguage()),
       audience: notGuests,
       runtimeOwner: 'app-runtime',
       appRuntimeIdentity: { appId, installationId, packageRevision: operationId },

@@ -115,3 +115,24 @@ export async function waitForToolDeadline<Value>(
   if (performance.now() > deadlineAt) throw timedOut();
   return value;
 }
+
+/** Returns the input with the names that the application shows to its users. */
+export function listInput(
+  names: AppTool['inputNames'],
+  input: Record<string, unknown>,
+  language: string,
+): Record<string, unknown> {
+  const nameOf = (word: string): string => {
+    const name = names && Object.hasOwn(names, word) ? names[word] : undefined;
+    return (language.startsWith('zh') ? name?.zh : name?.en) ?? word;
+  };
+  const show = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(show);
+    if (isRecord(value)) return listInput(names, value, language);
+    return typeof value === 'string' || typeof value === 'boolean' ? nameOf(String(value)) : value;
+  };
+  const entries = Object.entries(input).map(([name, value]) => [name, show(value)] as const);
+  const named = Object.fromEntries(entries.map(([name, value]) => [nameOf(name), value]));
+  // Two arguments with the same name would hide one of them.
+  return Object.keys(named).length === entries.length ? named : Object.fromEntries(entries);
+}

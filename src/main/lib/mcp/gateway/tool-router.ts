@@ -171,6 +171,7 @@ export class ToolRouter {
         connectorTool,
         parseInput: parse,
         displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),
+        listInput: (input) => upstream.listToolInput?.(route.originalToolName, input) ?? input,
       },
       run: async (input) => {
         // The tool may have been switched off, or its connector replaced, while the user was being asked.

@@ -118,6 +118,11 @@ export interface PoolClient {
   readonly toolDescriptions?: Readonly<Record<string, ToolDescription>>;
   /** Returns a tool's own title. Only for tools that reach nothing beyond their own data, because a title can mislead. */
   readonly getToolTitle?: (toolName: string) => string | undefined;
+  /** Returns the input in the words that users know from the tool's application. */
+  readonly listToolInput?: (
+    toolName: string,
+    input: Record<string, unknown>,
+  ) => Record<string, unknown>;
   /** If false, the client's tools are always listed in full. */
   readonly lazyLoadable?: boolean;
   /** Identifies the connector record, for a connector of the identity. */

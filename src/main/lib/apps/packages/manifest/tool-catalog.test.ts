@@ -62,6 +62,7 @@ it.each<[object, string]>([
   [{ visibility: [] }, 'Tool Catalog visibility is invalid: open'],
   [{ visibility: ['model', 'model'] }, 'Tool Catalog visibility is duplicated: open'],
   [{ displayName: { en: 'Open' } }, 'displayName must contain exactly en and zh: open'],
+  [{ inputNames: { file: { en: 'File' } } }, 'must contain exactly en and zh: open.file'],
   [{ inputSchema: { type: 'object', required: 'file' } }, 'inputSchema is invalid'],
   [{ resultFormat: 'text' }, 'Tool resultFormat must be mcp'],
   [{ annotations: { readOnlyHint: 'yes' } }, 'Tool annotations.readOnlyHint has an invalid type'],

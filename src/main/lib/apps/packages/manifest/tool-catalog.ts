@@ -95,6 +95,7 @@ const toolKeys = [
   'name',
   'description',
   'displayName',
+  'inputNames',
   'inputSchema',
   'input',
   'outputSchema',
@@ -113,6 +114,9 @@ function normalizeTool(value: unknown, label: string, appId: string): AppTool {
     owner: normalizeOwner(tool.owner, `${label}.owner`),
     name,
     ...(displayName && { displayName }),
+    ...(isPlainRecord(tool.inputNames) && {
+      inputNames: normalizeInputNames(tool.inputNames, name),
+    }),
     description: requireText(tool.description, maxDescriptionLength, `${label}.description`),
     inputSchema: requireToolSchema(readInputSchema(tool), `${label}.inputSchema`),
     ...(tool.outputSchema !== undefined && {
@@ -188,6 +192,17 @@ export function normalizeToolDisplayName(
     throw new AppStructureError(`Tool Catalog displayName is invalid: ${toolName}`);
   }
   return Object.freeze({ en, zh });
+}
+
+function normalizeInputNames(
+  names: Record<string, unknown>,
+  toolName: string,
+): NonNullable<AppTool['inputNames']> {
+  const named = Object.entries(names).flatMap(([word, shown]) => {
+    const text = normalizeToolDisplayName(shown, `${toolName}.${word}`);
+    return text ? [[word, text] as const] : [];
+  });
+  return Object.freeze(Object.fromEntries(named));
 }
 
 export function normalizeContract(value: unknown): AppContract {
