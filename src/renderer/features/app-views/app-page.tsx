@@ -266,7 +266,7 @@ function ConversationMenu({ view, tasks, chat, isStarting, onStart }: Conversati
           onSelect: () => mainNavigation.navigate({ ...view, chatId: task.id }),
         }))}
       >
-        <Button kind="quiet" icon={MessageSquare} className="min-w-0 px-2">
+        <Button kind="quiet" icon={MessageSquare} className="min-w-0 shrink! px-2">
           <span className="truncate">{nameOf({ name: chat?.name ?? null })}</span>
           <ChevronDown size={14} className="shrink-0 text-muted" aria-hidden />
         </Button>
