@@ -43,7 +43,6 @@ export default function PhonePage() {
           {t(`phone.unavailable.${unavailableReason}`)}
         </Notice>
       )}
-      {!access?.address && <ForItLink />}
       <SettingsGroup>
         <SettingsRow title={t('phone.access')} text={t('phone.access.text')}>
           <Switch
@@ -158,15 +157,18 @@ function AddressForm({ address, localAddress, onSaved }: AddressFormProps) {
       </div>
       {address && value === address && <AddressCheck localAddress={localAddress} />}
       {!address && (
-        <Button
-          kind="quiet"
-          size="small"
-          icon={CircleQuestionMark}
-          className="-ml-2"
-          onClick={() => void mainNavigation.navigate({ type: 'guide', page: 'phone' })}
-        >
-          {t('phone.address.guide')}
-        </Button>
+        <>
+          <Button
+            kind="quiet"
+            size="small"
+            icon={CircleQuestionMark}
+            className="-ml-2"
+            onClick={() => void mainNavigation.navigate({ type: 'guide', page: 'phone' })}
+          >
+            {t('phone.address.guide')}
+          </Button>
+          <ForItLink />
+        </>
       )}
     </form>
   );

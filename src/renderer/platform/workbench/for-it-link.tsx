@@ -5,7 +5,7 @@ import { mainNavigation } from './main-navigation.ts';
 /** Leads to the page that the user can send to whoever looks after their computer. */
 export function ForItLink() {
   return (
-    <p className="mb-4 text-muted">
+    <p className="text-muted">
       {t('guide.forIt.question')}{' '}
       <Button
         kind="quiet"

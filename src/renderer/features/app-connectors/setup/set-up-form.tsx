@@ -28,7 +28,9 @@ export function SetUpForm({ steps, isBusy, onSubmit, onCancel }: SetUpFormProps)
         event.currentTarget.querySelector<HTMLElement>('[aria-invalid=true]')?.focus();
       }}
     >
-      <ForItLink />
+      <div className="mb-4">
+        <ForItLink />
+      </div>
       <Card className="px-4 py-4">
         <Steps>
           {steps.map((step) => (
