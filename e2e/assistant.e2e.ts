@@ -54,7 +54,10 @@ it.skipIf(obstacle)(
     // The assistant remembers what was said before.
     expect(requests.at(-1)).toMatch(/packing list for the lake[^]*Add matches/);
 
-    await person.page.getByRole('main').getByRole('button', { name: 'Files', exact: true }).click();
+    await person.page
+      .getByRole('main')
+      .getByRole('button', { name: 'Files of this conversation' })
+      .click();
     await person.page
       .getByRole('region', { name: 'Panel' })
       .getByText('packing.txt')

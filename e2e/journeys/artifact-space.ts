@@ -104,7 +104,7 @@ it('uploads a copy of a local file, deletes the original, and goes to a source t
     request: { query: 'budget' },
   });
   await openSpace();
-  await choose('budget.csv', 'Upload a copy');
+  await choose('budget.csv', 'Upload a copy to your account');
   await expect.poll(() => row('budget.csv').count()).toBe(2);
   await row('budget.csv').filter({ hasText: 'On this computer' }).getByRole('checkbox').check();
   await person.button('Delete').click();
@@ -112,7 +112,7 @@ it('uploads a copy of a local file, deletes the original, and goes to a source t
   await person.page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click();
   await expect
     .poll(() => row('budget.csv').allInnerTexts())
-    .toEqual([expect.stringContaining('Uploaded')]);
+    .toEqual([expect.stringContaining('In your account')]);
   expect(existsSync(items[0]!.localPath!)).toBe(false);
   expect(existsSync(path.join(device.home, '.local/share/Trash/files/budget.csv'))).toBe(true);
 
@@ -123,7 +123,7 @@ it('uploads a copy of a local file, deletes the original, and goes to a source t
 it('uploads a copy of the file that a viewer shows', async () => {
   await openSpace();
   await row('report.md').getByText('report.md').click();
-  await person.button('Upload a copy').click();
+  await person.button('Upload a copy to your account').click();
   await person.button('Show progress').click();
-  await expect.poll(() => row('report.md').filter({ hasText: 'Uploaded' }).count()).toBe(1);
+  await expect.poll(() => row('report.md').filter({ hasText: 'In your account' }).count()).toBe(1);
 });

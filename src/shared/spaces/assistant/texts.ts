@@ -1,7 +1,7 @@
 import type { Texts } from '#shared/locale/texts.ts';
 
 export const pageTexts = {
-  'spaceChat.files': { en: 'Files', zh: '文件' },
+  'spaceChat.files': { en: 'Files of this conversation', zh: '本对话的文件' },
   'spaceChat.empty': { en: 'No messages yet', zh: '还没有消息' },
   'spaceChat.empty.text': {
     en: 'Write to the others here. The assistant answers too, unless you choose “Members only”.',
@@ -209,7 +209,7 @@ export const pageTexts = {
     en: 'The practice model answers for now. Choose a model for real work.',
     zh: '目前由练习模型回答。请选择模型来处理实际工作。',
   },
-  'personalAssistant.files': { en: 'Files', zh: '文件' },
+  'personalAssistant.files': { en: 'Files of this conversation', zh: '本对话的文件' },
   'personalAssistant.connectors': { en: 'Connectors', zh: '连接器' },
   'personalAssistant.connectors.text': {
     en: 'Mention a connector in a message, and your assistant can use it.',

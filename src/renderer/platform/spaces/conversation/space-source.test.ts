@@ -89,7 +89,9 @@ it('finds the file of an answer beside an attachment of the same name', () => {
   const attached = testMessage({
     files: [{ ...file, entryId: 'attached', collection: 'attachments' }],
   });
-  expect(findProduct([made, attached], 'Files/list.txt')?.entryId).toBe('made');
+  expect(findProduct([made, attached], 'Files of this conversation/list.txt')?.entryId).toBe(
+    'made',
+  );
 });
 
 it('shows a message from the moment it is sent, and only once when it arrives', async () => {
