@@ -38,7 +38,7 @@ export const exercises: Exercise[] = [
     pattern: /\bin Word\b|用 ?Word/i,
     answer: ({ text, resultFolder, outcomes: [skill, written] }) => {
       if (!skill) return callTool('Skill', { skill: 'docx' });
-      const file = `${resultFolder}sample-report.docx`;
+      const file = `${resultFolder}${text('practiceModel.sampleReport.file')}.docx`;
       if (written) return { text: text('practiceModel.reportWritten', { file }) };
       const [, folder = ''] = /The files of this skill are in "?([^"\n]+)/.exec(skill.text) ?? [];
       const [title, first, second, ...categories] = text('practiceModel.sampleReport.chart').split(
@@ -51,7 +51,7 @@ export const exercises: Exercise[] = [
       const chart = JSON.stringify({ type: 'column', title, categories, series });
       const content = text('practiceModel.sampleReport', { chart });
       return callTool('Bash', {
-        command: `node '${folder}/scripts/docx.mjs' create ${file} --overwrite <<'END'\n${content}\nEND`,
+        command: `node "${folder}/scripts/docx.mjs" create ${file} --overwrite <<'END'\n${content}\nEND`,
         description: text('practiceModel.sampleReport.step'),
       });
     },

@@ -147,6 +147,7 @@ Good first steps:
     zh: '报告已写好：`{file}`',
   },
   'practiceModel.sampleReport.step': { en: 'Write the sample report', zh: '写示例报告' },
+  'practiceModel.sampleReport.file': { en: 'sample-report', zh: '示例报告' },
   'practiceModel.sampleReport.chart': {
     en: 'Revenue in k€|Q1|Q2|North|South|West|Online',
     zh: '收入（万元）|一季度|二季度|北区|南区|西区|线上',
