@@ -79,6 +79,9 @@ test('what the user has approved in the sandbox serves no guest', async () => {
   await chat.idle();
   expect(broker.listSessionGrants('sub-chat')).toEqual([]);
   expect(store.takeLinuxExecutionGrants({ subChatId: 'sub-chat' }).grants).toEqual([]);
+  await chat.submit('Mine again');
+  await chat.idle();
+  expect(broker.listSessionGrants('sub-chat')).toHaveLength(1);
 });
 
 test('the variables that commands export stay with whoever has asked for the turn', async ({
@@ -105,6 +108,6 @@ test('the variables that commands export stay with whoever has asked for the tur
   await run('desktop', 'export OWNERS=key');
   await run('desktop', `echo "owner $OWNERS" >> ${file}`);
   await run('im', `echo "guest $OWNERS" >> ${file}; export GUESTS=trap`);
-  await run('desktop', `echo "owner $GUESTS" >> ${file}`);
-  expect(readFileSync(file, 'utf8')).toBe('owner key\nguest \nowner \n');
+  await run('desktop', `echo "owner $OWNERS $GUESTS" >> ${file}`);
+  expect(readFileSync(file, 'utf8')).toBe('owner key\nguest \nowner key \n');
 });

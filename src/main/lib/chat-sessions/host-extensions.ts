@@ -3,7 +3,6 @@ import { clearSandboxApprovals } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { sandboxPrompt } from '#main/lib/host-tools/sandbox/sandbox-tools.ts';
 import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { shellEnvironmentChoice } from '#main/lib/host-tools/shell/execution-environment.ts';
-import { shellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import { getMcpRuntime } from '#main/lib/mcp/mcp-runtime.ts';
 import { turnQueries } from '#main/lib/mcp/upstream/turn-queries.ts';
 import { isOwnersTurn } from '#main/lib/permissions/session-auto-allow.ts';
@@ -34,8 +33,7 @@ export function registerHostExtensions({ policies, scopes, plugins }: TurnExtens
     } = turn;
     const environment = executionEnvironment === 'sandbox' ? 'vzx' : executionEnvironment;
     executionEnvironmentStore.beginTurn(subChatId, hostTurnId, environment);
-    // Variables can hold secrets, and some have every program run other code.
-    if (sandboxConversations.noteTurn(turn)) shellExecutionService.forgetShells(subChatId);
+    sandboxConversations.noteTurn(turn);
     return () => {};
   });
   scopes.register((turn) => {

@@ -16,6 +16,11 @@ export function isStorageTaskId(id: string): boolean {
   return /^[\w-]{1,128}$/.test(id) && !/^(?:con|prn|aux|nul|(?:com|lpt)[1-9])$/i.test(id);
 }
 
+/** Returns the id of the storage that engines have for a task's guests. They may read there what they have stored. */
+export function guestStorageId(taskId: string): string {
+  return `${taskId}-guests`;
+}
+
 function previewRoot(): string {
   return path.join(tmpdir(), 'devizovev-agent-sdk');
 }
@@ -61,8 +66,10 @@ export async function removeHarnessStorage(
   // No engine has started for such an id, and an empty one would name the temporary storage.
   if (!isStorageTaskId(taskId)) return;
   for (const engine of Object.keys(ENGINE_MODES)) {
-    const { configurationDir } = resolveHarnessStorage(engine, taskId, agentDataPath);
-    await rm(configurationDir, { recursive: true, force: true, maxRetries: 5 });
+    for (const id of [taskId, guestStorageId(taskId)]) {
+      const { configurationDir } = resolveHarnessStorage(engine, id, agentDataPath);
+      await rm(configurationDir, { recursive: true, force: true, maxRetries: 5 });
+    }
   }
 }
 

@@ -350,21 +350,21 @@ test('Nuvik Code may read the results that it has shortened', startTimeout, asyn
     { type: 'text', text: 'Read.' },
   ]);
 
-  // A guest's agent may read the same folder.
   const guests = { chatId: 'chat', subChatId: 'sub-chat', source: 'im', prompt: 'Hello' } as const;
   chat.arrange([chat.call('Read', { file_path: storedResult }), { text: 'Hello.' }]);
   await chat.asUser(() => chat.submitter.submit(guests));
+  await chat.guards.answer({ approved: false });
   await chat.idle();
   expect(chat.lastAnswer().parts).toMatchObject([
     { type: 'tool-Read', state: 'output-error' },
     { type: 'text', text: 'Hello.' },
   ]);
-  chat.arrange([
-    { toolCalls: Array.from({ length: 8 }, () => toolCalls).flat() },
-    { text: 'Compared.' },
+  chat.arrange([chat.call('Read', { file_path: storedResult }), { text: 'Read.' }]);
+  await chat.ask('Read it again');
+  expect(chat.lastAnswer().parts).toMatchObject([
+    { type: 'tool-Read', state: 'output-available' },
+    { type: 'text', text: 'Read.' },
   ]);
-  await chat.ask('Compare them again');
-  expect(chat.lastRequest()).toMatch(/stored in [^\s"\\]+/);
 });
 
 test(

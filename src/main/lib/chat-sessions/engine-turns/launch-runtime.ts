@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises';
 import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { projectEngineNativeToolPolicy } from '#main/lib/agent-engines/admission/native-tool-policy.ts';
 import {
@@ -18,6 +17,7 @@ import type {
   EngineSession,
   EngineSessionConfig,
 } from '#main/lib/agent-engines/events/engine-session.ts';
+import { guestStorageId } from '#main/lib/agent-engines/harness-storage/harness-storage.ts';
 import { toModelSettings } from '#main/lib/agent-engines/main-session/model-settings.ts';
 import { describeUserEnvironment } from '#main/lib/agent-engines/main-session/reminders.ts';
 import type { ModelConnection } from '#main/lib/agent-engines/model-connections/model-connection.ts';
@@ -128,7 +128,7 @@ async function start(
   const session = await deps.programs.createSession(
     {
       engineId: engine,
-      taskId: chatId,
+      taskId: storageIdOf(turn),
       workingDir: cwd,
       environment: buildAwarenessSinkRuntimeEnv({}, turn),
       ...describeAgent(launch, agent),
@@ -192,6 +192,10 @@ function describeAgent(launch: Launch, agent: Awaited<ReturnType<typeof openTool
   };
 }
 
+function storageIdOf({ chatId, policy }: RunningTurn): string {
+  return policy.requester === 'guest' ? guestStorageId(chatId) : chatId;
+}
+
 async function openTools(
   { engine, turn, route, cwd, directories, sessionId }: Launch,
   deps: LaunchDeps,
@@ -236,10 +240,8 @@ async function openTools(
   );
   resources.add(() => tools.close());
   await tools.load(directories);
-  const storedResults = deps.programs.findStoredResults?.(engine, chatId);
+  const storedResults = deps.programs.findStoredResults?.(engine, storageIdOf(turn));
   if (storedResults) {
-    // They can hold what the agent has found in the owner's files and accounts.
-    if (policy.requester === 'guest') await rm(storedResults, { recursive: true, force: true });
     sandboxConversations.noteStoredResults(subChatId, storedResults);
     await tools.files.allowReading(storedResults);
   }
@@ -297,7 +299,7 @@ async function prepareBinding(
   const { modelId, apiProtocol, limits } = route;
   return bindings.prepareWithRetry(
     {
-      ...programs.describeOpenCode(turn.chatId),
+      ...programs.describeOpenCode(storageIdOf(turn)),
       subChatId: turn.subChatId,
       hostSessionId: sessionId,
       workingDirectory: cwd,

@@ -1,4 +1,3 @@
-import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { clearSandboxSession } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { getAutoReviewRegistry } from '#main/lib/permissions/auto-review/auto-review.ts';
@@ -11,6 +10,5 @@ export const hostReleases: readonly Release[] = [
   (subChatId) => getAutoReviewRegistry().closeAutoReviewSession(subChatId),
   clearSandboxSession,
   (subChatId) => sessionAutoAllow.clearSessionAutoAllow(subChatId),
-  (subChatId) => activeSkillDirectoryStore.clearSession(subChatId),
   (subChatId) => executionEnvironmentStore.clear(subChatId),
 ];

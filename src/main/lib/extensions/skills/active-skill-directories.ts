@@ -1,6 +1,7 @@
 import { realpathSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
+import { ConversationMap } from '#main/lib/permissions/conversation-map.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { InstalledSkill } from '#shared/skills/skill-records.ts';
 
@@ -9,9 +10,9 @@ import type { InstalledSkill } from '#shared/skills/skill-records.ts';
  * those.
  */
 export class ActiveSkillDirectoryStore {
-  readonly #directories = new Map<string, Set<string>>();
+  readonly #directories = new ConversationMap<Set<string>>();
   /** Maps each conversation's alias paths to the directories that they stand for. */
-  readonly #aliases = new Map<string, Map<string, string>>();
+  readonly #aliases = new ConversationMap<Map<string, string>>();
 
   activate(subChatId: string, directory: string): void {
     const known = this.#directories.get(subChatId) ?? new Set();
@@ -33,16 +34,6 @@ export class ActiveSkillDirectoryStore {
     return Array.from(this.#aliases.get(subChatId) ?? [])
       .filter(([alias, target]) => active?.has(target) && readRealPath(alias) === target)
       .map(([alias]) => alias);
-  }
-
-  clearSession(subChatId: string): void {
-    this.#directories.delete(subChatId);
-    this.#aliases.delete(subChatId);
-  }
-
-  clear(): void {
-    this.#directories.clear();
-    this.#aliases.clear();
   }
 }
 

@@ -396,8 +396,6 @@ test('loaded skills and their aliases are tracked per conversation', async () =>
   }
   activeDirectories.registerAlias('chat', path.join(home, 'own/b'), path.join(home, 'own/b'));
   expect(activeDirectories.getReadonlyAliases('chat')).toEqual([good]);
-  activeDirectories.clearSession('chat');
-  expect(activeDirectories.getDirectories('chat')).toEqual([]);
 });
 
 test('signatures follow content and execute bits, and bundle limits are enforced', async () => {

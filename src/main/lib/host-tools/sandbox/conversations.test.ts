@@ -5,6 +5,7 @@ import { beforeAll, expect, onTestFinished, test } from 'vitest';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { buildLocalFileAttachmentPath } from '#main/lib/files/attachments/attachment-path.ts';
+import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { createTestTurn } from '#main/lib/permissions/test/test-permissions.ts';
 import { DEFAULT_TURN_POLICY, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
@@ -71,7 +72,13 @@ test("guests and applications do not see the owner's documents in the sandbox", 
     expect(getAccess({ application })).toBe('none');
   }));
 
-test("a guest's commands do not see what a connector has written for the owner", () =>
+test.each([
+  [
+    'what a connector has written',
+    sandboxConversations.noteConnectorFile.bind(sandboxConversations),
+  ],
+  ['the skills', activeSkillDirectoryStore.activate.bind(activeSkillDirectoryStore)],
+] as const)("a guest's commands do not see %s of the owner's turns", (_, open) =>
   runWithTestIdentity(() => {
     openTestDatabase();
     const folder = temporaryDirectory();
@@ -85,9 +92,11 @@ test("a guest's commands do not see what a connector has written for the owner",
     };
     onTestFinished(() => sandboxConversations.clear(subChatId));
     getAccess('owner');
-    sandboxConversations.noteConnectorFile(subChatId, file);
-    expect([getAccess('owner'), getAccess('guest')]).toEqual(['readonly', 'none']);
-  }));
+    open(subChatId, file);
+    const accesses = (['owner', 'guest', 'owner'] as const).map(getAccess);
+    expect(accesses).toEqual(['readonly', 'none', 'readonly']);
+  }),
+);
 
 test('the sandbox shows the attached files of temporary folders, and not what links lead to', () =>
   runWithTestIdentity(() => {

@@ -16,6 +16,11 @@ import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { listCommittedLocalFileAttachmentPaths } from '#main/lib/files/attachments/local-file-attachments.ts';
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { reviewAccessRequest } from '#main/lib/permissions/auto-review/auto-review.ts';
+import {
+  ConversationMap,
+  forgetConversation,
+  noteRequester,
+} from '#main/lib/permissions/conversation-map.ts';
 import { askOwner, type GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import type { SettledInteraction } from '#main/lib/permissions/interactions/interaction-settlement.ts';
@@ -35,19 +40,13 @@ type Turn = Pick<GuardedTurn, 'chatId' | 'subChatId' | 'identityScope' | 'policy
 /** Knows each conversation's owner and folders. A background command needs them after its turn has ended. */
 export class SandboxConversations {
   readonly #turns = new Map<string, Turn>();
-  readonly #engineSessions = new Map<string, string>();
-  readonly #storedResults = new Map<string, string>();
-  readonly #connectorFiles = new Map<string, Set<string>>();
+  readonly #engineSessions = new ConversationMap<string>();
+  readonly #storedResults = new ConversationMap<string>();
+  readonly #connectorFiles = new ConversationMap<Set<string>>();
 
-  /**
-   * Returns whether somebody else has asked for the conversation's last turn. What was written for them is then out of
-   * sight.
-   */
-  noteTurn({ chatId, subChatId, identityScope, policy }: Turn): boolean {
-    const isForOther = this.#turns.get(subChatId)?.policy.requester !== policy.requester;
-    if (isForOther) this.clear(subChatId);
+  noteTurn({ chatId, subChatId, identityScope, policy }: Turn): void {
+    noteRequester(subChatId, policy.requester);
     this.#turns.set(subChatId, { chatId, subChatId, identityScope, policy });
-    return isForOther;
   }
 
   noteEngineSession(subChatId: string, sessionId: string): void {
@@ -66,10 +65,8 @@ export class SandboxConversations {
   }
 
   clear(subChatId: string): void {
-    this.#connectorFiles.delete(subChatId);
     this.#turns.delete(subChatId);
-    this.#engineSessions.delete(subChatId);
-    this.#storedResults.delete(subChatId);
+    forgetConversation(subChatId);
   }
 
   /** Returns the folders that the conversation may use without approval, and those that it must not see. */

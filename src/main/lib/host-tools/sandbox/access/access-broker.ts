@@ -1,3 +1,4 @@
+import { ConversationMap } from '#main/lib/permissions/conversation-map.ts';
 import { readInteractionDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
 import type { PermissionModeState } from '#shared/chat-session/permission-mode.ts';
 import type { Translator } from '#shared/locale/translate.ts';
@@ -49,7 +50,7 @@ export class VzxAccessBroker {
   readonly #sensitiveReadGrants = new SessionGrantStore({ coversContents: false });
   readonly #sensitiveWriteGrants = new SessionGrantStore({ coversContents: false });
   readonly #pendingReadApprovals = new PendingReadApprovals();
-  readonly #autoApprovedRetryWrites = new Map<string, RetryWrite[]>();
+  readonly #autoApprovedRetryWrites = new ConversationMap<RetryWrite[]>();
 
   constructor(deps: Deps) {
     this.#deps = deps;

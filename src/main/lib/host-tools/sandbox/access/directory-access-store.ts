@@ -1,3 +1,4 @@
+import { ConversationMap } from '#main/lib/permissions/conversation-map.ts';
 import type { RequestedAccess } from '#main/lib/permissions/permission-sandbox.ts';
 import type { ExecutionEnvironmentStore } from '../../shell/execution-environment-store.ts';
 import type { VzxAccessBroker } from './access-broker.ts';
@@ -27,7 +28,7 @@ interface GuardedGrant {
 export class VzxDirectoryAccessStore {
   readonly #deps: Deps;
   /** Each entry is the approval scope of its grants: removing it revokes even those that were taken. */
-  readonly #scopes = new Map<string, { grants: GuardedGrant[] }>();
+  readonly #scopes = new ConversationMap<{ grants: GuardedGrant[] }>();
 
   constructor(deps: Deps) {
     this.#deps = deps;

@@ -1,3 +1,4 @@
+import { ConversationMap } from '#main/lib/permissions/conversation-map.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { type AccessOperation, isReading } from './access-request.ts';
 
@@ -9,7 +10,7 @@ export interface AccessGrant {
 
 /** Holds the paths that the user has approved for the rest of a conversation. */
 export class SessionGrantStore {
-  readonly #grants = new Map<string, AccessGrant[]>();
+  readonly #grants = new ConversationMap<AccessGrant[]>();
   readonly #coversContents: boolean;
 
   /** Without `coversContents`, an approval answers only requests for the very same path. */

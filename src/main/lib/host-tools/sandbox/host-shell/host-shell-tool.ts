@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
+import { ConversationMap } from '#main/lib/permissions/conversation-map.ts';
 import { readInteractionDenial } from '#main/lib/permissions/interactions/tool-denial.ts';
 import { readNamedScripts, showWithScripts } from '#main/lib/permissions/named-scripts.ts';
 import type { PolicyVerdict } from '#main/lib/permissions/policy/policy-rules.ts';
@@ -43,7 +44,7 @@ type Input = z.infer<typeof inputSchema>;
 
 /** Holds the exact commands that the user has approved to run on the host for the rest of a conversation. */
 export class HostShellGrants {
-  readonly #commands = new Map<string, Set<string>>();
+  readonly #commands = new ConversationMap<Set<string>>();
 
   add(subChatId: string, cwd: string, command: string): void {
     const known = this.#commands.get(subChatId) ?? new Set();

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { rm } from 'node:fs/promises';
 import { connect, type Socket } from 'node:net';
 import path from 'node:path';
+import { ConversationMap } from '#main/lib/permissions/conversation-map.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
 import { type ShellRequest, waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { normalizeHost } from '#platform/sandbox-network/local-addresses.ts';
@@ -51,7 +52,7 @@ interface RunOptions {
 export class SandboxNetwork {
   readonly #deps: Deps;
   /** By conversation. What was approved for one command is stored with this command. */
-  readonly #approvedHosts = new Map<string, Set<string>>();
+  readonly #approvedHosts = new ConversationMap<Set<string>>();
 
   constructor(deps: Deps) {
     this.#deps = deps;

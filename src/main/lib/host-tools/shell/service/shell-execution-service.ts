@@ -3,6 +3,7 @@ import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { EarlierFiles } from '#main/lib/files/artifacts/earlier-files.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { ConversationMap } from '#main/lib/permissions/conversation-map.ts';
 import { waitUntimed } from '#platform/agent-sdk/tools/shell-command.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
@@ -40,8 +41,6 @@ export interface CommandRun {
 }
 
 interface ShellSession {
-  /** Each agent has its own shell, keyed by the tool call that started it. */
-  shells: Map<string | null, AgentShell>;
   running: Set<(reason: unknown) => void>;
   /** Holds the run of each tool call's command until `takeRun` reads it. */
   runs: Map<string, CommandRun>;
@@ -66,6 +65,11 @@ interface CommandRuntimes {
 export class ShellExecutionService {
   readonly #deps: Deps;
   readonly #sessions = new Map<string, ShellSession>();
+  /**
+   * Each agent has its own shell, keyed by the tool call that started it. Variables can hold secrets, and some have every
+   * program run other code.
+   */
+  readonly #shells = new ConversationMap<Map<string | null, AgentShell>>();
   #findRuntimes: ((request: ShellExecutionRequest) => Promise<CommandRuntimes>) | undefined;
   #openRelay: OpenCommandRelay | undefined;
   #attribute: AttributeCommand | undefined;
@@ -92,11 +96,6 @@ export class ShellExecutionService {
     return () => (this.#attribute = undefined);
   }
 
-  /** Has the conversation's next commands start without the directories and variables of the earlier ones. */
-  forgetShells(subChatId: string): void {
-    this.#sessions.get(subChatId)?.shells.clear();
-  }
-
   /** Runs a command in the conversation's shell. `cancelSession` stops it. */
   async executeTracked(
     subChatId: string,
@@ -104,7 +103,7 @@ export class ShellExecutionService {
   ): Promise<ShellExecutionResult> {
     const { toolUseId, parentToolUseId = null, inBackground = false, onOutput } = request;
     const session = this.#sessionOf(subChatId);
-    const shell = this.#shellOf(session, parentToolUseId, request.cwd);
+    const shell = this.#shellOf(subChatId, parentToolUseId, request.cwd);
     const { signal, abort } = linkedAbort(request.signal);
     session.running.add(abort);
     // The answer nests a sub-agent's calls under the call that started it.
@@ -236,7 +235,7 @@ export class ShellExecutionService {
     cwd: string,
     parentToolUseId: string | null,
   ): Promise<string> {
-    return this.#shellOf(this.#sessionOf(subChatId), parentToolUseId, cwd).findStartDirectory();
+    return this.#shellOf(subChatId, parentToolUseId, cwd).findStartDirectory();
   }
 
   /** Returns the variables with which an agent's next command starts because earlier ones have exported them. */
@@ -244,7 +243,7 @@ export class ShellExecutionService {
     subChatId: string,
     parentToolUseId: string | null,
   ): ReadonlyMap<string, string> {
-    return this.#sessions.get(subChatId)?.shells.get(parentToolUseId)?.exported ?? new Map();
+    return this.#shells.get(subChatId)?.get(parentToolUseId)?.exported ?? new Map();
   }
 
   /** Stops the conversation's commands and discards its shell state. */
@@ -252,6 +251,7 @@ export class ShellExecutionService {
     const session = this.#sessions.get(subChatId);
     if (!session) return;
     this.#sessions.delete(subChatId);
+    this.#shells.delete(subChatId);
     const fields = { subChat: subChatId.slice(-8), running: session.running.size, reason };
     this.#deps.log.info('Shell session ended', fields);
     for (const abort of session.running) abort(new Error(reason));
@@ -269,7 +269,6 @@ export class ShellExecutionService {
     const known = this.#sessions.get(subChatId);
     if (known) return known;
     const session = {
-      shells: new Map(),
       running: new Set<() => void>(),
       runs: new Map(),
     };
@@ -277,12 +276,13 @@ export class ShellExecutionService {
     return session;
   }
 
-  #shellOf({ shells }: ShellSession, agent: string | null, home: string): AgentShell {
+  #shellOf(subChatId: string, agent: string | null, home: string): AgentShell {
+    const shells = this.#shells.get(subChatId) ?? new Map<string | null, AgentShell>();
     const known = shells.get(agent);
     // The user may have moved the conversation to another directory.
     if (known?.home === home) return known;
     const shell = new AgentShell(home, this.#deps);
-    shells.set(agent, shell);
+    this.#shells.set(subChatId, shells.set(agent, shell));
     return shell;
   }
 }
