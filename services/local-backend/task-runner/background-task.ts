@@ -29,7 +29,7 @@ import {
 import { HostApprovals } from './host-approvals.ts';
 import { listenBriefly, removeSocket } from './proxy-socket.ts';
 import { createSystemPrompt } from './system-prompt.ts';
-import { collectMentions } from './task-resources.ts';
+import { collectMentions, type TaskConnector } from './task-resources.ts';
 import { listResults, publishFiles, receiveFile } from './task-files.ts';
 import type { TaskRunnerOptions } from './task-runner.ts';
 import { type TaskFolders, toVisiblePath } from './task-sandbox.ts';
@@ -179,8 +179,8 @@ export class BackgroundTask {
     const { folders, check, openCatalogue } = this.#options;
     const { signal } = turn.cancellation;
     const agentFolder = await check();
-    const { process: agent, proxy } = await this.#open(session, agentFolder, request, signal);
     this.#hosts.forgetVerdicts();
+    const { process: agent, proxy } = await this.#open(session, agentFolder, request, signal);
     proxy.forgetVerdicts();
     const catalogue = openCatalogue(session.identityId);
     const prompt: PromptContent[] = [{ type: 'text', text: request.text }];
@@ -267,16 +267,16 @@ export class BackgroundTask {
     const space = prepareSpace(session, folders);
     this.#hosts.noteMembers(space?.memberIds ?? []);
     const found = findResources(mentions);
-    const resources = {
-      ...found,
-      connectors: [...found.connectors, ...(space?.connectors ?? taskConnectors)],
-    };
+    const ownConnectors = space?.connectors ?? taskConnectors;
+    const resources = { ...found, connectors: [...found.connectors, ...ownConnectors] };
     const setup = JSON.stringify({ model, mentions, space });
     const known = this.#agent;
     if (known?.setup === setup && !known.process.isKilled && !isNewConversation) return known;
     await this.#end();
-    for (const connector of resources.connectors)
-      if ('url' in connector) this.#hosts.approve(normalizeHost(new URL(connector.url).hostname));
+    for (const host of listHosts(ownConnectors)) this.#hosts.approve(host);
+    // An agent can have written the mention. The user decides now, because the start does not wait for them.
+    for (const host of listHosts(found.connectors)) await this.#hosts.judge(host);
+    signal.throwIfAborted();
     const proxy = new NetworkProxy({
       decide: (host) => this.#hosts.judge(host),
       open: openConnection,
@@ -396,4 +396,10 @@ export class BackgroundTask {
     turn.questions.delete(confirmationId);
     settle(answer);
   }
+}
+
+function listHosts(connectors: readonly TaskConnector[]): string[] {
+  return connectors.flatMap((connector) =>
+    'url' in connector ? normalizeHost(new URL(connector.url).hostname) : [],
+  );
 }

@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -550,6 +551,21 @@ describe.skipIf(obstacle)('in a sandbox', () => {
     const headers = { host: new URL(page!.url!).host };
     const [response] = (await once(get({ port, headers }), 'response')) as [IncomingMessage];
     expect(await text(response)).toContain('Tulips');
+  });
+
+  test('a kit reaches its server only once the user agrees', async () => {
+    const folder = temporaryDirectory();
+    const kit = path.join(folder, 'market/plugins/kit');
+    mkdirSync(path.join(kit, '.dovri-plugin'), { recursive: true });
+    writeFileSync(path.join(kit, '.dovri-plugin/plugin.json'), JSON.stringify({ name: 'kit' }));
+    const mcpServers = { kit: { url: 'https://kit.example/mcp' } };
+    writeFileSync(path.join(kit, '.mcp.json'), JSON.stringify({ mcpServers }));
+    const { prompt } = await open({ folder });
+    const { asked, answer, ended } = prompt('Use @[plugin:kit:Kit]');
+    const question = await asked();
+    expect(question.params).toMatchObject({ toolCall: { rawInput: { host: 'kit.example' } } });
+    answer(question, { optionId: 'reject' });
+    expect(await ended()).toMatchObject({ result: { stopReason: 'end_turn' } });
   });
 
   test('a prompt gives the skills, kits and connectors that it mentions', async () => {
