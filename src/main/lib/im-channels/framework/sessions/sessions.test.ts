@@ -228,8 +228,14 @@ test('“/new” starts a conversation that does not know the earlier one', asyn
 
 test('a skill is found by its name in any case, and its mention alone is read as markup', async () => {
   const fixture = await createInboundFixture();
-  await fixture.deliver({ text: '/skill' });
-  const [, , header, separator, enabled, other] = fixture.sentTexts()[0]!.split('\n');
+  for (const isOwn of [false, true]) {
+    fixture.chat.asUser(() => fixture.services.setOwnAccount('slack', 'direct:U1', isOwn));
+    await fixture.deliver({ text: '/skill' });
+  }
+  const [guests = '', owners = ''] = fixture.sentTexts().splice(0, 2);
+  // The guest's agent cannot use it.
+  expect(guests).not.toContain('Other');
+  const [, , header, separator, enabled, other] = owners.split('\n');
   expect([header, separator]).toEqual([
     'Name          |    | Description',
     '--------------|----|----',
@@ -238,7 +244,7 @@ test('a skill is found by its name in any case, and its mention alone is read as
   expect(other).toBe(`Other         | ⬜ | ${'y'.repeat(40)}...`);
   await fixture.deliver({ text: '/skill other please' });
   await fixture.deliver({ text: '/skill missing' });
-  expect(fixture.sentTexts().slice(1)).toEqual([
+  expect(fixture.sentTexts().slice(2)).toEqual([
     expect.stringContaining('“Other” is not switched on'),
     expect.stringContaining('no skill “missing”'),
   ]);

@@ -30,6 +30,7 @@ interface Deps {
   /** Returns whether the sender may continue the task that the conversation is bound to. */
   mayUseBoundTask: (message: InboundMessage) => boolean;
   listSkills: () => Promise<readonly ListedSkill[]>;
+  isOwner: (message: InboundMessage) => boolean;
   bindCommands: BindCommands;
   broadcast: typeof broadcastChannelUiEvent;
   quickReplies: Pick<QuickReplies, 'sendChannelQuickReply'>;
@@ -53,7 +54,12 @@ export class SlashCommands {
     const [, plain, withArgument, argument = ''] = command.exec(typed) ?? [];
     const name = (plain ?? withArgument)?.toLowerCase();
     if (!name) return false;
-    const { listSkills, bindCommands, quickReplies, log } = this.#deps;
+    const { isOwner, bindCommands, quickReplies, log } = this.#deps;
+    // Guests learn only of what their agent can use.
+    const listSkills = async (): Promise<readonly ListedSkill[]> =>
+      (await this.#deps.listSkills()).filter(
+        ({ status }) => status === 'enabled' || isOwner(message),
+      );
     const reply: Reply = (text) => quickReplies.sendChannelQuickReply(message, text);
     const request = argument.trim();
     switch (name) {
