@@ -84,6 +84,7 @@ export function createInboundServices(
     createSubChat: environment.createNewSubChat,
     mayUseBoundTask,
     listSkills: environment.listSkills,
+    isOwner,
     bindCommands,
     broadcast,
     quickReplies,
@@ -91,6 +92,11 @@ export function createInboundServices(
   });
   const mayWrite = (chatId: string): boolean => {
     const { imChatId = chatId } = bindings.getBinding(chatId) ?? {};
+    const { channelId } = chats.getImChatSession(imChatId) ?? {};
+    if (!channelId) return true;
+    if (!channels.mayRun(channelId)) return false;
+    // Settings that cannot be read forbid nothing.
+    if (!channels.getConfig(channelId)) return true;
     const { needsPairing, isPaired } = pairingManager.checkChatPairingStatus(imChatId);
     return !needsPairing || isPaired;
   };
@@ -154,12 +160,9 @@ export function createInboundServices(
       const scope = requireChatIdentityScope();
       const disposals = [
         registerChannelTools({ channels, chats, targets, isOwner, environment }),
-        channelChanges.on((channelId) => {
-          const end = async (): Promise<void> => {
-            // The user may have closed the channel to strangers. Settings that cannot be read forbid nothing.
-            if (channels.getConfig(channelId)) await endTurns();
-          };
-          runWithChatIdentityScope(scope, end).catch((error: unknown) =>
+        // The user may have deleted the channel, switched it off or closed it to strangers.
+        channelChanges.on(() => {
+          runWithChatIdentityScope(scope, endTurns).catch((error: unknown) =>
             log.warn('Failed to end forbidden turns', { error: errorMessage(error) }),
           );
         }),

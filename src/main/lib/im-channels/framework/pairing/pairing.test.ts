@@ -235,7 +235,10 @@ test.each(['open', 'pairing'] as const)(
   },
 );
 
-test('a channel that is closed to strangers ends what the agent does for them', async () => {
+test.each([
+  ['closed to strangers', { accessPolicy: 'pairing' }],
+  ['deleted or switched off', { mayRun: false }],
+] as const)('a channel that is %s ends what the agent does for them', async (_, change) => {
   const fixture = await createInboundFixture();
   const { chat, services, settings } = fixture;
   onTestFinished(chat.asUser(() => services.start()));
@@ -244,7 +247,7 @@ test('a channel that is closed to strangers ends what the agent does for them', 
   for (const text of ['long work', 'next']) await fixture.deliver({ text });
   channelChanges.emit('slack');
   expect(chat.sessions.getRunningTaskIds()).toHaveLength(1);
-  settings.accessPolicy = 'pairing';
+  Object.assign(settings, change);
   channelChanges.emit('slack');
   await expect.poll(() => chat.sessions.getRunningTaskIds()).toEqual([]);
   expect(chat.asUser(() => turnInputRepository.getQueueCounts())).toEqual([]);

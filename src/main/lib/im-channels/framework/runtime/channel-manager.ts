@@ -57,7 +57,13 @@ const pageStatuses: Record<ChannelPhase, ChannelStatus> = {
 /** What the inbound side and the chats of the channels need from the channel manager. */
 export type ChannelAccess = Pick<
   ChannelManager,
-  'getConfig' | 'getConfigRevision' | 'getPlugin' | 'getState' | 'getStatus' | 'sendFinal'
+  | 'getConfig'
+  | 'getConfigRevision'
+  | 'getPlugin'
+  | 'getState'
+  | 'getStatus'
+  | 'mayRun'
+  | 'sendFinal'
 >;
 
 /** The entry point of the rest of the application into the channels of the signed-in identity. */
@@ -115,6 +121,11 @@ export class ChannelManager {
   /** Returns undefined if there is none, or if it cannot be decrypted at the moment. */
   getConfig(channelId: string): ChannelConfig | undefined {
     return this.#configs.read(channelId);
+  }
+
+  /** Returns whether the channel is configured, enabled and allowed, or may be as far as its settings can be read. */
+  mayRun(channelId: string): boolean {
+    return this.#starts.mayRun(channelId);
   }
 
   /** Returns the number that increases with every change of the channel's config. */
@@ -177,6 +188,7 @@ export class ChannelManager {
     }
     // A start that came in between found the old config.
     await close();
+    this.#deps.onChanged(channelId);
     this.#deps.log.info('Channel config deleted', { channelId, auxiliarySettings: 0 });
   }
 

@@ -31,7 +31,12 @@ export interface InboundFixture {
   notified: string[];
   /** The names of the events that the windows got. */
   windowEvents: string[];
-  settings: { accessPolicy: AccessPolicy; revision: number; status: 'connected' | 'connecting' };
+  settings: {
+    accessPolicy: AccessPolicy;
+    revision: number;
+    status: 'connected' | 'connecting';
+    mayRun: boolean;
+  };
   /** Delivers a message of Ann's, by default "hello" in her direct conversation. */
   deliver: (overrides?: MessageOverrides & { text?: string }) => Promise<void>;
   /** Opens the services again, as a restart would. What is stored stays. */
@@ -124,6 +129,10 @@ class TestChannels implements ChannelAccess {
     return this.settings.revision;
   }
 
+  mayRun(): boolean {
+    return this.settings.mayRun;
+  }
+
   getStatus(): ChannelStatus {
     return this.settings.status;
   }
@@ -158,6 +167,7 @@ export async function createInboundFixture(
     accessPolicy: 'open',
     revision: 1,
     status: 'connected',
+    mayRun: true,
   };
   const channels = new TestChannels(plugin, settings, sent);
   const open = (): InboundServices =>
