@@ -235,7 +235,11 @@ export class PhoneService {
       }
       this.#server = await this.#listen(port);
       const { port: actual } = this.#server.address() as AddressInfo;
-      if (actual !== port) this.#state.update((state) => ({ ...state, port: actual }));
+      if (actual === port) return;
+      // The address still leads to the old port. Whoever has taken it gets the tokens that phones send there.
+      for (const { identityId, deviceId } of this.#state.read().phones)
+        this.#devices.delete(identityId, deviceId);
+      this.#state.update((state) => ({ ...state, port: actual }));
     } catch (error) {
       console.error('Local services: Failed to open or close the port for phones.', error);
     }

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { type BackgroundTaskStatus, backgroundTaskPaths } from '#shared/background-tasks.ts';
@@ -141,6 +142,21 @@ test('the port has nothing but the page, and closes with the switch', async () =
   const again = await call<PhoneAccess>('PATCH', '/phone/v1/access', { isOpen: true });
   expect(again.localAddress).toBe(access.localAddress);
   expect(await phone.state()).toBe('allowed');
+});
+
+test('phones lose their access to whoever has taken their port', async () => {
+  const folder = temporaryDirectory();
+  const { access, backend, connect } = await start(folder);
+  const { cookie } = await connect();
+  await backend.close();
+  const thief = createServer().listen(Number(new URL(access.localAddress!).port), '127.0.0.1');
+  onTestFinished(() => void thief.close());
+  await once(thief, 'listening');
+  const { access: moved } = await start(folder);
+  expect(moved.localAddress).not.toBe(access.localAddress);
+  const replay = Object.assign(new TestPhone(moved.localAddress), { cookie });
+  expect(await replay.state()).toBe('none');
+  expect(moved.devices).toEqual([]);
 });
 
 test('another site and another identity reach none of the tasks', async () => {
