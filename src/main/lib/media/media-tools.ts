@@ -101,6 +101,7 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
       subject: ({ prompt }) => prompt,
       audience: everybody,
       needsApproval: true,
+      usesOwnersAccount: true,
       description: `Starts generating ${kind === 'image' ? 'or editing an image' : kind}. Then call ${mediaTaskToolName} to get the files.`,
       input: generationSchemas[kind],
       // Speech counts as music for the capabilities, but only the router offers it.
@@ -136,6 +137,7 @@ export function createMediaTools(deps: Deps): BuiltinTool[] {
     listInput: listRouterValues,
     audience: everybody,
     needsApproval: ({ argv = [] }) => !lookups.includes(argv[0]),
+    usesOwnersAccount: true,
     description:
       'Runs nuvikwork-router, which reaches every media model, including speech. Start with ["list"].',
     input: routerSchema,

@@ -600,6 +600,8 @@ test.each<AskedCase>([
   ['owner', 'Bash', {}, 'source'],
   ['guest', 'mail', {}, undefined],
   ['guest', 'mail', { mode: 'full_access' }, undefined],
+  ['guest', 'makeImage', {}, undefined],
+  ['owner', 'makeImage', {}, 'source'],
   ['guest', 'purge', { isAnswerableInChat: true }, undefined],
   ['owner', 'mail', {}, 'source'],
   ['owner', 'purge', {}, undefined],
@@ -635,6 +637,7 @@ test.each<AskedCase>([
         toolUseId: 'call',
         parentToolUseId: null,
         signal: new AbortController().signal,
+        usesOwnersAccount: toolName === 'makeImage',
         ...(toolName === 'mail' && {
           connectorTool: { connector: 'Mail', name: 'search' },
           isLent: requester === 'guest',
@@ -643,6 +646,40 @@ test.each<AskedCase>([
     });
     expect((await agent.answer()).answeredBy).toBe(answeredBy);
     expect(await decision).toEqual({ behavior: 'allow' });
+  },
+);
+
+const downloads = { connectorTool: { connector: 'Mail', name: 'download' } };
+
+test.each([
+  ['download', 'guest', { ...downloads, isLent: true }, true],
+  ['download', 'owner', downloads, false],
+  ['publish', 'guest', { usesOwnersAccount: true }, true],
+  ['publish', 'schedule', { usesOwnersAccount: true }, false],
+] as const)(
+  'a confirmation that is not needed for "%s" of the %s with %j: asks %s',
+  async (toolName, requester, facts, isAsked) => {
+    const agent = await createGuardedAgent();
+    agent.confirmations.register(toolName, async () => true);
+    const decision = agent.asUser(() => {
+      const identityScope = captureLocalIdentityScope();
+      const ids = { chatId: 'chat', subChatId: 'sub-chat', identityScope };
+      const approvals = { answeredBy: 'source' } as const;
+      const policy = { ...DEFAULT_TURN_POLICY, requester, approvals };
+      return agent.permissions.decide({
+        turn: new RunningTurn({ ...ids, source: 'im', policy }),
+        cwd: agent.work,
+        directory: agent.work,
+        toolName,
+        input: {},
+        toolUseId: 'call',
+        parentToolUseId: null,
+        signal: new AbortController().signal,
+        ...facts,
+      });
+    });
+    if (isAsked) await agent.answer({ approved: false });
+    expect((await decision).behavior).toBe(isAsked ? 'deny' : 'allow');
   },
 );
 

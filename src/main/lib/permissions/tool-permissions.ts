@@ -45,7 +45,7 @@ import { grantedTurnOf, isOwnersTurn, type SessionAutoAllow } from './session-au
 import { isChange, readToolAction, type ToolAction } from './tool-action.ts';
 import { coverageOf, isConfined, type TaskCoverage } from './task-coverage.ts';
 import { ToolBudget } from './tool-budget.ts';
-import { getTurnMode } from './turn-mode.ts';
+import { getTurnMode, isOwnersWork } from './turn-mode.ts';
 
 interface Deps {
   interactions: Pick<DefaultRuntimeInteractionCoordinator, 'ask'>;
@@ -89,6 +89,8 @@ export interface GuardedToolCall {
   isReadOnly?: boolean;
   /** True if somebody else than the owner gets what the call finds in the owner's accounts or notes. */
   isLent?: boolean;
+  /** True if the call spends the owner's credits or changes what they have published. */
+  usesOwnersAccount?: boolean;
   /** True for the tool of a connector that is not the application's own, which can have taken the name of one that is. */
   isForeign?: boolean;
   /** True if one approval can cover every use of the tool, because it neither sends, shares, pays nor deletes. */
@@ -463,7 +465,9 @@ export class ToolPermissions {
     const { turn, toolName, toolUseId, signal } = guarded;
     const call = { subChatId: turn.subChatId, toolUseId, signal };
     let denial: ToolDenial | undefined;
+    let hasAsked = false;
     const ask = async ({ coverage, ...shown }: ConfirmationPresentation): Promise<boolean> => {
+      hasAsked = true;
       if (this.#isAllowedForTask(turn, coverage)) return true;
       this.#budget.reset(turn);
       const { isAnswerableInChat: mayLeave = isAnswerableInChat } = shown;
@@ -487,7 +491,8 @@ export class ToolPermissions {
     const describe = (read: GuardedToolCall['describe']): void => void (guarded.describe = read);
     const answer = await handler(guarded.input, { ...call, ask, describe, replaceInput });
     if (answer === 'ordinary') return answer;
-    if (answer) return undefined;
+    // What the owner gets without a question, such as an attachment, is not for everybody.
+    if (answer) return !hasAsked && isForOthers(guarded) ? 'ordinary' : undefined;
     return denial ?? blocked('The call was not confirmed, so it was not made.');
   }
 
@@ -541,11 +546,23 @@ export class ToolPermissions {
 }
 
 function toRequest(call: GuardedToolCall) {
-  const { turn, toolUseId: interactionId, toolName, input, connectorTool } = call;
+  const { turn, toolUseId: interactionId, toolName, input } = call;
   const { subChatId, policy } = turn;
   // A guest can approve what the agent does for them, but not the use of the owner's accounts.
-  const approvals = connectorTool ? askOwner(policy) : policy.approvals;
+  const isOwners = call.connectorTool !== undefined || call.usesOwnersAccount === true;
+  const approvals = isOwners ? askOwner(policy) : policy.approvals;
   return { subChatId, interactionId, toolName, toolInput: input, approvals };
+}
+
+/** Returns whether somebody else than the owner gains by what the call does with the owner's accounts. */
+function isForOthers({
+  turn: { policy },
+  connectorTool,
+  isLent = false,
+  usesOwnersAccount = false,
+}: GuardedToolCall): boolean {
+  if (connectorTool) return isLent || policy.application !== undefined;
+  return usesOwnersAccount && !isOwnersWork(policy);
 }
 
 function withRealNames(action: ToolAction, { connectorTool }: GuardedToolCall): ToolAction {

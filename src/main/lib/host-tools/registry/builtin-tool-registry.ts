@@ -55,6 +55,8 @@ export interface BuiltinTool extends ToolDescription {
   findRecipient?: (call: HostToolCall) => string;
   /** True if the tool reads what the owner keeps outside the task. In an application's conversation, each call waits. */
   readsOwnersData?: boolean;
+  /** True if the tool spends the owner's credits or changes what they have published. Only the owner then approves a call. */
+  usesOwnersAccount?: boolean;
   /** `modelText` lists the models that the user can choose; it is empty until they are known. */
   description?: string | ((options: DefinitionOptions & { modelText: string }) => string);
   /** True if the input is a command line: a `command` with its `args`. One approval can then cover similar ones that only read. */

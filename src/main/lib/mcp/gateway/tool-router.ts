@@ -39,6 +39,7 @@ export interface ToolTarget {
     | 'isReadOnly'
     | 'isRepeatable'
     | 'isLent'
+    | 'usesOwnersAccount'
     | 'isForeign'
     | 'isCommandLine'
     | 'needsSecrets'
@@ -98,6 +99,7 @@ export class ToolRouter {
         isRepeatable: !needsApproval,
         isCommandLine: tool.isCommandLine,
         needsSecrets: tool.needsSecrets,
+        usesOwnersAccount: tool.usesOwnersAccount,
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (shown) => displayCall(tool, shown),
         listInput: tool.listInput,
