@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type PathLike, renameSync } from 'node:fs';
-import { link, open, rm } from 'node:fs/promises';
+import { linkSync, renameSync } from 'node:fs';
+import { open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { type RenameRetryPolicy, renameWithRetry } from '#platform/system/rename-retry.ts';
 import { cutText } from '#shared/cut-text.ts';
@@ -28,13 +28,24 @@ export async function writeFileAtomic(
   options: WriteOptions & { renameRetry?: RenameRetryPolicy } = {},
 ): Promise<void> {
   const { beforePublish, renameRetry, ...rest } = options;
-  const replace = async (from: PathLike, to: PathLike): Promise<void> => {
-    beforePublish?.();
-    renameSync(from, to);
-  };
   await publish(file, data, rest, (temporary) =>
-    renameWithRetry(temporary, file, renameRetry, beforePublish && replace),
+    beforePublish
+      ? renameIf(temporary, file, beforePublish, renameRetry)
+      : renameWithRetry(temporary, file, renameRetry),
   );
+}
+
+/** Renames a file or directory. `check` runs in one step with each attempt, and nothing is renamed if it throws. */
+export function renameIf(
+  source: string,
+  target: string,
+  check: () => void,
+  policy?: RenameRetryPolicy,
+): Promise<void> {
+  return renameWithRetry(source, target, policy, async (from, to) => {
+    check();
+    renameSync(from, to);
+  });
 }
 
 /** Works like `writeFileAtomic`, but returns false and changes nothing if the file exists. */
@@ -45,7 +56,7 @@ export async function createFileAtomic(
 ): Promise<boolean> {
   try {
     // Unlike a rename, a link fails if the target exists.
-    await publish(file, data, options, (temporary) => link(temporary, file));
+    await publish(file, data, options, async (temporary) => linkSync(temporary, file));
     return true;
   } catch (error) {
     if (errorCode(error) === 'EEXIST') return false;

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
-import { writeFileAtomic } from './atomic-file.ts';
+import { renameIf, writeFileAtomic } from './atomic-file.ts';
 
 /** Something that ends, such as a sign-in, a page or an operation that can be cancelled. */
 export interface Term {
@@ -60,6 +60,11 @@ export class Lease implements Term {
     this.assertCurrent();
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
     await writeFileAtomic(file, data, { beforePublish: this.assertCurrent });
+  }
+
+  /** Renames a file or directory. Nothing comes between the last check and that. */
+  rename(source: string, target: string): Promise<void> {
+    return renameIf(source, target, this.assertCurrent);
   }
 
   /** Deletes a file. A right that is given up, or a temporary file, is deleted without a lease. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { link, open, rm } from 'node:fs/promises';
+import { linkSync } from 'node:fs';
+import { open, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { errorCode } from '#shared/errors.ts';
@@ -20,7 +21,7 @@ export async function choosePartialFile(folder: string): Promise<string> {
 /** Gives a complete file its name in the same folder. Throws EEXIST rather than replace a file. */
 export async function placeNewFile(source: string, file: string): Promise<void> {
   try {
-    await link(source, file);
+    linkSync(source, file);
   } catch (error) {
     if (errorCode(error) === 'EEXIST') throw error;
     // Some disks have no links.
