@@ -14,11 +14,12 @@ interface Attempt {
 }
 
 /**
- * Runs the work again and again, and lets its identity leave a little later each time, until the work ends before.
- * Returns what has happened after the identity had left, and how many runs were cut off.
+ * Runs the work again and again, and lets its identity leave a little later each time, until the work ends before. It
+ * never leaves during `prepare`. Returns what has happened after it had left, and how many runs were cut off.
  */
-export async function endAtEachWait(
-  work: (attempt: Attempt) => Promise<unknown>,
+export async function endAtEachWait<Start = undefined>(
+  work: (attempt: Attempt, start: Start) => Promise<unknown>,
+  prepare?: () => Promise<Start>,
 ): Promise<{ leaks: string[]; cutOff: number }> {
   const leaks = new Set<string>();
   const left: { effect: string; read: () => unknown; state: unknown }[] = [];
@@ -27,13 +28,15 @@ export async function endAtEachWait(
     const ending = new AbortController();
     const watched: { effect: string; read: () => unknown }[] = [];
     let isDone = false;
-    const running = work({
+    const start = (await prepare?.()) as Start;
+    const attempt: Attempt = {
       term: ending,
       note: (effect) => {
         if (ending.signal.aborted) leaks.add(effect);
       },
       watch: (effect, read) => watched.push({ effect, read }),
-    }).then(
+    };
+    const running = work(attempt, start).then(
       () => (isDone = true),
       (error: unknown) => {
         if (!ending.signal.aborted) throw error;

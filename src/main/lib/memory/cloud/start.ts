@@ -1,9 +1,10 @@
 import { getAuthManagerV2 } from '#main/auth/accounts.ts';
-import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
+import { assertLocalIdentityScope, termOfIdentity } from '#main/auth/identity/scope.ts';
 import { getUtilityModelClient } from '#main/lib/agent-engines/engines.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import type { ShellWindow } from '#platform/shell/api.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
@@ -132,7 +133,7 @@ function assertConfirmed({ scope }: CloudIdentity): void {
 function createClient(identity: CloudIdentity): CloudMemoryClient {
   const context = {
     fetch: getNetworkRuntime().getFetch(),
-    assertCurrent: () => assertLocalIdentityScope(identity.scope),
+    lease: new Lease(termOfIdentity(identity.scope)),
   };
   return createCloudMemoryClient(getAuthManagerV2(), identity.baseUrl, context, identity);
 }

@@ -1,3 +1,4 @@
+import type { Lease } from '#main/lib/system/lease.ts';
 import { importanceSchema } from '#shared/memory/memory-records.ts';
 import { updateAwarenessSettings } from '../../awareness-settings.ts';
 import { setEntryMeta } from '../../store/entry-meta.ts';
@@ -35,8 +36,9 @@ export interface ActiveCloudAgent {
   readonly awarenessDir: string;
   readonly service: CloudMemoryService;
   readonly migration: CloudMemoryLocalMigration;
-  readonly assertCurrent: () => void;
-  /** Also throws, with a `CloudMemoryIdentityPendingError`, until the account service has confirmed the identity. */
+  /** Ends with the identity. */
+  readonly lease: Lease;
+  /** Throws as the lease does, and a `CloudMemoryIdentityPendingError` until the identity is confirmed. */
   readonly assertConfirmed: () => void;
   use: CloudUse;
   /** Where the agent's memory is, if not in the local files. */
@@ -66,12 +68,12 @@ export async function activateStored(agent: ActiveCloudAgent): Promise<void> {
  * user has to decide first.
  */
 export async function advance(agent: ActiveCloudAgent, askConsent: () => void): Promise<void> {
-  const { service, migration, assertCurrent, awarenessDir } = agent;
+  const { service, migration, lease, awarenessDir } = agent;
   const { root } = service.store;
   if (agent.use === 'off' && migration.complete && !(await hasRolloutWorkspace(root))) {
     const snapshot = service.store.snapshot();
     if (snapshot) {
-      await createRolloutWorkspace(root, snapshot, assertCurrent);
+      await createRolloutWorkspace(root, snapshot, lease);
       await useWorkspace(agent);
       await saveEntryMeta(agent.agentName, snapshot);
     }
@@ -95,7 +97,7 @@ export async function advance(agent: ActiveCloudAgent, askConsent: () => void): 
     }
     await migrate(agent);
   }
-  await finishChoice(migration);
+  await finishChoice(agent);
   await service.readable();
   await bindCloud(agent);
   // Earlier memory is enough to go on with, but a failure is reported and tried again.
@@ -112,11 +114,11 @@ async function saveEntryMeta(agentName: string, { records }: CloudSnapshot): Pro
 }
 
 async function bindCloud(agent: ActiveCloudAgent): Promise<void> {
-  const { service, assertCurrent } = agent;
+  const { service } = agent;
   if (agent.boundTo === 'cloud') return;
   bindCloudProjection(agent, service);
   agent.boundTo = 'cloud';
-  await publishCloudMemory(agent, service.store.snapshot()!, assertCurrent);
+  await publishCloudMemory(agent, service.store.snapshot()!);
 }
 
 async function useWorkspace(agent: ActiveCloudAgent): Promise<void> {
@@ -124,21 +126,21 @@ async function useWorkspace(agent: ActiveCloudAgent): Promise<void> {
   const { files } = await openRolloutWorkspace(root);
   agent.rejoin = { choice: (await readRejoinChoice(root)) ?? 'waiting' };
   if (agent.boundTo === 'workspace') return;
-  bindWorkspace(agent, files, agent.assertCurrent);
+  bindWorkspace(agent, files);
   agent.boundTo = 'workspace';
 }
 
 async function rejoin(agent: ActiveCloudAgent): Promise<void> {
-  const { agentName, service, assertCurrent } = agent;
+  const { agentName, service, lease } = agent;
   const { files } = await openRolloutWorkspace(service.store.root);
   try {
     const closeSource = () => closeMemoryDirectory(agentName, files);
-    await rejoinCloudMemory({ agentName, service, assertCurrent, closeSource });
+    await rejoinCloudMemory({ agentName, service, lease, closeSource });
     agent.rejoin = undefined;
   } catch (error) {
     agent.isTooLarge = isTooLarge(error);
     if (isFinalFailure(error)) {
-      await saveRejoinChoice(service.store.root, 'failed');
+      await saveRejoinChoice(service.store.root, 'failed', lease);
       agent.rejoin = { choice: 'failed' };
     }
     throw error;
@@ -162,9 +164,10 @@ function isTooLarge(error: unknown): boolean {
 }
 
 /** Switches the memory on if the user has agreed to the move for that. */
-async function finishChoice(migration: CloudMemoryLocalMigration): Promise<void> {
+async function finishChoice({ migration, lease }: ActiveCloudAgent): Promise<void> {
   const { choice } = migration;
   if (!choice?.enableOnCompletion) return;
+  lease.assertCurrent();
   updateAwarenessSettings({ awarenessEnabled: true });
   await migration.setChoice({ ...choice, enableOnCompletion: false });
 }

@@ -1,9 +1,10 @@
 import {
-  assertLocalIdentityScope,
   getChatIdentityScope,
   runWithChatIdentityScope,
+  termOfIdentity,
 } from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { backoffDelay } from '#shared/async/backoff.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorName } from '#shared/errors.ts';
@@ -171,13 +172,12 @@ export class ActiveCloudMemory {
   /** Drops what was remembered while the cloud was off. Its files stay on this device, out of use. */
   discardWorkspace(agent: ActiveCloudAgent): Promise<void> {
     return this.#queue.run(agent.agentName, async () => {
-      agent.assertCurrent();
       const reopen = closeMemoryDirectory(
         agent.agentName,
         getLocalMemoryDirectory(agent.agentName),
       );
       try {
-        await retireRolloutWorkspace(agent.service.store.root);
+        await retireRolloutWorkspace(agent.service.store.root, agent.lease);
       } catch (error) {
         reopen();
         throw error;
@@ -250,26 +250,21 @@ export class ActiveCloudMemory {
     if (!this.getPolicy().enabled && !(await statIfExists(root))) return undefined;
     const epoch = this.#epoch;
     await initAwarenessDir(agentName);
-    const assertCurrent = (): void => assertLocalIdentityScope(identity.scope);
+    const lease = new Lease(termOfIdentity(identity.scope));
     const assertConfirmed = (): void => this.#deps.assertConfirmed(identity);
     const client = this.#deps.createClient(identity);
-    const store = new CloudMemorySnapshotStore({
-      root,
-      awarenessDir,
-      assertCurrent,
-      assertConfirmed,
-    });
+    const store = new CloudMemorySnapshotStore({ root, awarenessDir, lease, assertConfirmed });
     await store.load();
     const service: CloudMemoryService = new CloudMemoryService({
       client,
       store,
-      assertCurrent: assertConfirmed,
+      assertConfirmed,
       isEnabled: () => agent.use === 'on',
       checkAccess: () => this.refreshUse(agent),
       requestSync: () => this.schedule(agent, 'saved', firstRetryMs),
       reflect: this.#deps.reflect,
       async onPublished(snapshot) {
-        if (agent.migration.complete) await publishCloudMemory(agent, snapshot, assertCurrent);
+        if (agent.migration.complete) await publishCloudMemory(agent, snapshot);
       },
     });
     const migration = new CloudMemoryLocalMigration({
@@ -277,7 +272,7 @@ export class ActiveCloudMemory {
       stateDirectory: root,
       sourceDirectory: awarenessDir,
       isOwnershipConfirmed: this.#deps.isOwnershipConfirmed,
-      assertCurrent,
+      lease,
       writer: new CloudMigrationWriter(service, this.#deps.selectEntries),
       closeSource: () => closeMemoryDirectory(agentName, awarenessDir),
     });
@@ -287,7 +282,7 @@ export class ActiveCloudMemory {
       awarenessDir,
       service,
       migration,
-      assertCurrent,
+      lease,
       assertConfirmed,
       use: 'unknown',
       boundTo: undefined,

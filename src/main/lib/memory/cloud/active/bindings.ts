@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { CodedError } from '#shared/errors.ts';
 import {
   type CloudMemoryProjection,
@@ -18,13 +18,15 @@ import { planCoreEdit, planDailyEdit } from '../service/plan-edits.ts';
 interface Agent {
   agentName: string;
   awarenessDir: string;
+  lease: Lease;
 }
 
 /** Makes the local copy of the cloud memory the agent's memory. The local files are not used any more. */
 export function bindCloudProjection(
-  { agentName, awarenessDir }: Agent,
+  { agentName, awarenessDir, lease }: Agent,
   service: CloudMemoryService,
 ): void {
+  lease.assertCurrent();
   const { files: directory } = service.store;
   unbindCloudMemory(agentName);
   const projection: CloudMemoryProjection = {
@@ -38,14 +40,11 @@ export function bindCloudProjection(
 }
 
 /** Makes a working copy the agent's memory, in which it goes on while the cloud cannot be used. */
-export function bindWorkspace(
-  { agentName }: Agent,
-  directory: string,
-  assertCurrent: () => void,
-): void {
+export function bindWorkspace({ agentName, lease }: Agent, directory: string): void {
+  lease.assertCurrent();
   unbindCloudMemory(agentName);
   cloudMemory.rolloutDirectories.set(agentName, directory);
-  cloudMemory.writableDirectories.add({ directory, assertCurrent });
+  cloudMemory.writableDirectories.add({ directory, assertCurrent: lease.assertCurrent });
   announceChange(agentName);
 }
 
@@ -75,14 +74,13 @@ export function closeMemoryDirectory(agentName: string, directory: string): () =
 
 /** Writes the persona to where sessions read it, and tells the search and the windows what has changed. */
 export async function publishCloudMemory(
-  { agentName, awarenessDir }: Agent,
+  { agentName, awarenessDir, lease }: Agent,
   { personaConfig }: CloudSnapshot,
-  assertCurrent: () => void,
 ): Promise<void> {
   const persona = personaConfig?.settings.persona;
   const file = path.join(awarenessDir, 'SOUL.md');
   if (persona?.initialized && (await readFile(file, 'utf8').catch(() => '')) !== persona.content) {
-    await writeFileAtomic(file, persona.content, { beforePublish: assertCurrent });
+    await lease.writeFile(file, persona.content);
   }
   announceChange(agentName);
 }

@@ -111,7 +111,6 @@ export class CloudMemoryMigrations {
   async start(): Promise<boolean> {
     const agent = await this.#requireAgent();
     if (!(await promptMemoryMigrationConsent())) return false;
-    agent.assertCurrent();
     await this.authorizeMigration(agent);
     return true;
   }
@@ -122,9 +121,7 @@ export class CloudMemoryMigrations {
     if (agent.migration.requiresOwnershipConfirmation) return;
     const choice = { state: 'waiting', useCloud: false, enableOnCompletion: false } as const;
     await agent.migration.setChoice(choice);
-    const isAccepted = await promptMemoryMigrationConsent();
-    agent.assertCurrent();
-    if (isAccepted) await this.authorizeMigration(agent);
+    if (await promptMemoryMigrationConsent()) await this.authorizeMigration(agent);
   }
 
   async authorizeMigration(agent: ActiveCloudAgent): Promise<void> {
@@ -133,7 +130,7 @@ export class CloudMemoryMigrations {
       throw new CloudMemoryError('MIGRATION_OWNERSHIP_UNVERIFIED', { status: 409 });
     }
     if (agent.rejoin) {
-      await saveRejoinChoice(service.store.root, 'accepted');
+      await saveRejoinChoice(service.store.root, 'accepted', agent.lease);
       agent.rejoin = { choice: 'accepted' };
     } else {
       const useCloud = migration.choice?.useCloud ?? false;
@@ -170,7 +167,7 @@ export class CloudMemoryMigrations {
   async skip(): Promise<void> {
     const agent = await this.#requireAgent();
     if (agent.rejoin) {
-      await saveRejoinChoice(agent.service.store.root, 'skipped');
+      await saveRejoinChoice(agent.service.store.root, 'skipped', agent.lease);
       agent.rejoin = { choice: 'skipped' };
     } else if (!agent.migration.complete) {
       const choice = { state: 'skipped', useCloud: false, enableOnCompletion: false } as const;

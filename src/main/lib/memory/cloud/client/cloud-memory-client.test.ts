@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { Lease } from '#main/lib/system/lease.ts';
 import { measureUsage, quotaRejection } from '#shared/memory/cloud-quota.ts';
 import type { CloudRecord } from '#shared/memory/cloud-records.ts';
 import { withCloudMemoryDeadline } from '../deadline.ts';
@@ -167,7 +168,7 @@ it.each([
 it.each(['http://memory.test', 'https://me@memory.test', 'https://memory.test?a=1'])(
   'refuses to speak to %s',
   (address) => {
-    const context = { fetch, assertCurrent: () => {} };
+    const context = { fetch, lease: new Lease() };
     expect(() => createCloudRequest(undefined as never, address, context)).toThrow(
       'requires an HTTPS base URL',
     );

@@ -1,6 +1,7 @@
 import { NuvikWorkApiSession, type TokenSource } from '#main/auth/api/api-session.ts';
 import { createServiceClient } from '#main/auth/api/service-client.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { CloudMemoryError, toCloudMemoryError } from '../errors.ts';
 
 export interface CloudRequest extends Pick<
@@ -24,8 +25,8 @@ export type SendCloudRequest = (request: CloudRequest) => Promise<CloudAnswer>;
 /** What a client needs of the application around it. */
 export interface CloudClientContext {
   fetch: typeof globalThis.fetch;
-  /** Throws once the identity that the client was made for is no longer active. */
-  assertCurrent: () => void;
+  /** Ends with the identity that the client was made for. */
+  lease: Lease;
   getClientHeaders?: () => Record<string, string>;
 }
 
@@ -35,7 +36,7 @@ const requestTimeoutMs = 30_000;
 export function createCloudRequest(
   authManager: TokenSource,
   baseUrl: string,
-  { fetch, assertCurrent, getClientHeaders }: CloudClientContext,
+  { fetch, lease, getClientHeaders }: CloudClientContext,
 ): SendCloudRequest {
   const url = new URL(baseUrl);
   if (url.protocol !== 'https:' || url.username || url.password || url.search || url.hash) {
@@ -50,7 +51,8 @@ export function createCloudRequest(
       new NuvikWorkApiSession({ config, fetchImpl: fetch, resolveAuthManager: () => authManager }),
   });
   return async (request) => {
-    const { status, data, headers } = await client.send({ ...request, assertCurrent });
+    const answer = await client.send({ ...request, assertCurrent: lease.assertCurrent });
+    const { status, data, headers } = answer;
     return { status, data, etag: headers.get('ETag') ?? undefined };
   };
 }

@@ -2,8 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { renameWithRetry } from '#platform/system/rename-retry.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { parseJson } from '#shared/json.ts';
 import { CloudMemoryMigrationIssue } from '../errors.ts';
 import { isSoleFile, statIfExists } from '../replica/account-root.ts';
@@ -62,7 +61,8 @@ export async function readMigrationArchive(
 export async function writeMigrationArchive(
   stateDirectory: string,
   { files }: MigrationInput,
-  { assertCurrent, ...origin }: Omit<ArchiveManifest, 'files'> & { assertCurrent: () => void },
+  origin: Omit<ArchiveManifest, 'files'>,
+  lease: Lease,
 ): Promise<ArchiveManifest> {
   const temporary = path.join(stateDirectory, `migration-${randomUUID()}.tmp`);
   const digests = Object.entries(files).map(([name, text]) => [name, migrationDigest(text)]);
@@ -70,11 +70,10 @@ export async function writeMigrationArchive(
   try {
     await mkdir(path.join(temporary, 'memory'), { recursive: true, mode: 0o700 });
     for (const [name, text] of Object.entries(files)) {
-      await writeFileAtomic(path.join(temporary, name), text);
+      await lease.writeFile(path.join(temporary, name), text);
     }
-    await writeFileAtomic(path.join(temporary, 'manifest.json'), JSON.stringify(manifest));
-    assertCurrent();
-    await renameWithRetry(temporary, path.join(stateDirectory, archiveName));
+    await lease.writeFile(path.join(temporary, 'manifest.json'), JSON.stringify(manifest));
+    await lease.rename(temporary, path.join(stateDirectory, archiveName));
   } finally {
     await rm(temporary, { recursive: true, force: true });
   }
@@ -85,12 +84,13 @@ export async function writeMigrationArchive(
 export async function clearMigrationArchive(
   stateDirectory: string,
   { files, ...origin }: ArchiveManifest,
+  lease: Lease,
 ): Promise<ArchiveManifest> {
   const archive = path.join(stateDirectory, archiveName);
   const persona = Object.entries(files).filter(([name]) => name === personaFile);
   const manifest = { ...origin, files: Object.fromEntries(persona) };
   // The manifest comes first, because an archive without a file of its list counts as damaged.
-  await writeFileAtomic(path.join(archive, 'manifest.json'), JSON.stringify(manifest));
+  await lease.writeFile(path.join(archive, 'manifest.json'), JSON.stringify(manifest));
   await removeMemoryFiles(archive);
   return manifest;
 }

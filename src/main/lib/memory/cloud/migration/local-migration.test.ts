@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, vi } from 'vitest';
+import { Lease } from '#main/lib/system/lease.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { writeMigrationArchive } from './archive.ts';
 import { CloudMemoryLocalMigration } from './local-migration.ts';
@@ -23,7 +24,7 @@ function createMigration() {
     client: { readPersonaConfig: async () => undefined, savePersonaConfig: vi.fn<never>() },
     stateDirectory,
     sourceDirectory,
-    assertCurrent: () => {},
+    lease: new Lease(),
     writer,
     closeSource: () => () => {},
   };
@@ -64,11 +65,8 @@ it.each<[string, (setup: Setup) => void]>([
 it('is over once the archive exists, whatever the journal says', async () => {
   const { migration, store, stateDirectory, sourceDirectory } = createMigration();
   store('migration.json', 'damaged');
-  await writeMigrationArchive(stateDirectory, source, {
-    sourceDirectory,
-    outcome: 'cloud-selected',
-    assertCurrent: () => {},
-  });
+  const origin = { sourceDirectory, outcome: 'cloud-selected' } as const;
+  await writeMigrationArchive(stateDirectory, source, origin, new Lease());
   await migration.loadState();
   expect(migration).toMatchObject({ complete: true, loadError: undefined });
   expect(migration.journal.resolution).toBe('cloud');

@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs';
 import path from 'node:path';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CloudRecord } from '#shared/memory/cloud-records.ts';
 import type { CloudMemoryClient } from '../client/cloud-memory-client.ts';
@@ -43,7 +44,7 @@ interface Options {
   allowedArchiveSources?: readonly string[];
   /** False while it is unknown whether the local memory belongs to the account. */
   isOwnershipConfirmed?: boolean;
-  assertCurrent: () => void;
+  lease: Lease;
   writer: MigrationWriter;
   /** Stops writes to the local files until the returned function is called. */
   closeSource: () => () => void;
@@ -78,7 +79,7 @@ export class CloudMemoryLocalMigration {
 
   /** Reads how far an earlier run came. What is wrong with it is kept in `loadError`. */
   async loadState(): Promise<void> {
-    const { stateDirectory, sourceDirectory, assertCurrent } = this.#options;
+    const { stateDirectory, sourceDirectory } = this.#options;
     this.loadError = undefined;
     try {
       await this.#loadJournal();
@@ -86,7 +87,6 @@ export class CloudMemoryLocalMigration {
       this.loadError = error;
     }
     try {
-      assertCurrent();
       this.choice = migrationChoiceSchema.safeParse(
         parseJson((await this.read('migration-choice.json')) ?? ''),
       ).data;
@@ -143,8 +143,8 @@ export class CloudMemoryLocalMigration {
   }
 
   async write(name: string, value: unknown): Promise<void> {
-    const { stateDirectory, assertCurrent } = this.#options;
-    await writeStateFile(stateDirectory, name, value, assertCurrent);
+    const { stateDirectory, lease } = this.#options;
+    await writeStateFile(stateDirectory, name, value, lease);
     if (name === 'migration.json') this.#isPersisted = true;
   }
 
@@ -216,7 +216,7 @@ export class CloudMemoryLocalMigration {
   }
 
   async #migrate(): Promise<void> {
-    const { writer, sourceDirectory, stateDirectory, assertCurrent, closeSource } = this.#options;
+    const { writer, sourceDirectory, stateDirectory, lease, closeSource } = this.#options;
     const isCloudSelected = this.choice?.useCloud === true;
     if (isCloudSelected) await this.undo();
     const source = await this.migrationSource();
@@ -238,11 +238,11 @@ export class CloudMemoryLocalMigration {
       }
       await writer.finish();
       this.assertWanted();
-      this.archive = await writeMigrationArchive(stateDirectory, latest, {
+      const origin = {
         sourceDirectory: path.resolve(sourceDirectory),
         outcome: isCloudSelected ? 'cloud-selected' : 'migrated',
-        assertCurrent,
-      });
+      } as const;
+      this.archive = await writeMigrationArchive(stateDirectory, latest, origin, lease);
     } catch (error) {
       reopenSource();
       throw error;
@@ -256,10 +256,10 @@ export class CloudMemoryLocalMigration {
 
   /** Deletes the memory in the archive. Its persona stays, and so does the fact that the move is over. */
   async clearArchive(): Promise<void> {
-    const { stateDirectory, assertCurrent } = this.#options;
-    assertCurrent();
+    const { stateDirectory, lease } = this.#options;
     if (this.complete) await removeStateFile(stateDirectory, inputFile);
-    if (this.archive) this.archive = await clearMigrationArchive(stateDirectory, this.archive);
+    if (!this.archive) return;
+    this.archive = await clearMigrationArchive(stateDirectory, this.archive, lease);
   }
 
   /** Repeats a change of the persona since the move began. A persona that another device has written wins. */

@@ -1,6 +1,7 @@
 import { linkSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { Lease } from '#main/lib/system/lease.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { readMigrationArchive, writeMigrationArchive } from './archive.ts';
 import { legacyMigrationImportance } from './importance.ts';
@@ -64,11 +65,8 @@ it('notices an archive that was changed or that belongs to other files', async (
   const [state, source] = [temporaryDirectory(), temporaryDirectory()];
   expect(await readMigrationArchive(state, [source])).toBeUndefined();
   const input = { files: { 'MEMORY.md': 'a', 'memory/2026-03-01.md': 'b' } };
-  await writeMigrationArchive(state, input, {
-    sourceDirectory: source,
-    outcome: 'migrated',
-    assertCurrent: () => {},
-  });
+  const origin = { sourceDirectory: source, outcome: 'migrated' } as const;
+  await writeMigrationArchive(state, input, origin, new Lease());
   expect(await readMigrationArchive(state, [source])).toMatchObject({ outcome: 'migrated' });
   await expect(readMigrationArchive(state, [state])).rejects.toThrow('archive_source_mismatch');
   writeFileSync(path.join(state, 'migration-archive', 'MEMORY.md'), 'c');
@@ -80,7 +78,7 @@ it('reads the choice and the progress of a working copy strictly', async () => {
   await expect(readRejoinChoice(root)).rejects.toThrow('Invalid rollout workspace directory');
   mkdirSync(path.join(root, 'rollout-local'));
   expect(await readRejoinChoice(root)).toBeUndefined();
-  await saveRejoinChoice(root, 'accepted');
+  await saveRejoinChoice(root, 'accepted', new Lease());
   expect(await readRejoinChoice(root)).toBe('accepted');
   writeFileSync(path.join(root, 'rollout-local', 'choice'), 'accepted\n');
   await expect(readRejoinChoice(root)).rejects.toThrow('Invalid rollout choice');

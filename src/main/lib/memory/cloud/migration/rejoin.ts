@@ -1,5 +1,6 @@
 import path from 'node:path';
 import * as z from 'zod';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { parseJson } from '#shared/json.ts';
 import { computeEntryMetaHash, getEntryMetaMap } from '../../store/entry-meta.ts';
 import { splitEntries } from '../../store/entry-text.ts';
@@ -23,7 +24,7 @@ import { readStateFile, removeStateFile, writeStateFile } from './state-files.ts
 interface Options {
   agentName: string;
   service: CloudMemoryService;
-  assertCurrent: () => void;
+  lease: Lease;
   /** Stops writes to the working copy until the returned function is called. */
   closeSource: () => () => void;
 }
@@ -45,7 +46,7 @@ const progressFile = 'progress.json';
 export async function rejoinCloudMemory({
   agentName,
   service,
-  assertCurrent,
+  lease,
   closeSource,
 }: Options): Promise<void> {
   const { root, awarenessDir } = service.store;
@@ -59,15 +60,14 @@ export async function rejoinCloudMemory({
     ).data;
     let input = unfinished ?? { before: baselineTexts(workspace), after: latest };
     for (;;) {
-      await writeStateFile(directory, inputFile, input, assertCurrent);
-      await sendInput({ agentName, service, assertCurrent }, directory, input);
+      await writeStateFile(directory, inputFile, input, lease);
+      await sendInput({ agentName, service, lease }, directory, input);
       await removeStateFile(directory, progressFile);
       if (migrationDigest(input.after) === migrationDigest(latest)) break;
       input = { before: input.after, after: latest };
     }
     await service.refresh(true);
-    assertCurrent();
-    await retireRolloutWorkspace(root);
+    await retireRolloutWorkspace(root, lease);
   } catch (error) {
     reopenSource();
     throw error;
@@ -89,7 +89,7 @@ async function sendInput(
     // Another attempt at the same file finds in the cloud what the first has written.
     await sendFile(options, name, before[name] ?? '', after[name] ?? '');
     const state = { ...progress, next: next + 1 };
-    await writeStateFile(directory, progressFile, state, options.assertCurrent);
+    await writeStateFile(directory, progressFile, state, options.lease);
   }
 }
 

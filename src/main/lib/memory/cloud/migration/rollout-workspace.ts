@@ -2,8 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
-import { renameWithRetry } from '#platform/system/rename-retry.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { errorCode } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import { type CloudSnapshot, cloudSnapshotSchema } from '../client/snapshot.ts';
@@ -46,16 +45,15 @@ export async function hasRolloutWorkspace(root: string): Promise<boolean> {
 export async function createRolloutWorkspace(
   root: string,
   snapshot: CloudSnapshot,
-  assertCurrent: () => void,
+  lease: Lease,
 ): Promise<void> {
   const temporary = path.join(root, `migration-${randomUUID()}.tmp`);
   try {
     const files = projectRolloutLocalMemory(snapshot);
     await mkdir(temporary, { mode: 0o700 });
-    await writeProjectedFiles(path.join(temporary, 'files'), files, assertCurrent);
-    await writeFileAtomic(path.join(temporary, 'baseline.json'), JSON.stringify(snapshot));
-    assertCurrent();
-    await renameWithRetry(temporary, path.join(root, name));
+    await writeProjectedFiles(path.join(temporary, 'files'), files, lease);
+    await lease.writeFile(path.join(temporary, 'baseline.json'), JSON.stringify(snapshot));
+    await lease.rename(temporary, path.join(root, name));
   } finally {
     await rm(temporary, { recursive: true, force: true });
   }
@@ -76,9 +74,9 @@ export async function openRolloutWorkspace(root: string): Promise<RolloutWorkspa
 }
 
 /** Ends the working copy. Its files are kept beside the archive, out of use. */
-export async function retireRolloutWorkspace(root: string): Promise<void> {
+export async function retireRolloutWorkspace(root: string, lease: Lease): Promise<void> {
   const retired = path.join(root, `${name}-${randomUUID()}`);
-  await renameWithRetry(path.join(root, name), retired);
+  await lease.rename(path.join(root, name), retired);
   // These hold what the user may have deleted from the files.
   for (const file of ['baseline.json', 'input.json']) {
     await rm(path.join(retired, file), { force: true });
@@ -102,9 +100,13 @@ export async function readRejoinChoice(root: string): Promise<RejoinChoice | und
   return data;
 }
 
-export async function saveRejoinChoice(root: string, choice: RejoinChoice): Promise<void> {
+export async function saveRejoinChoice(
+  root: string,
+  choice: RejoinChoice,
+  lease: Lease,
+): Promise<void> {
   await assertWorkspaceDirectory(root);
-  await writeFileAtomic(path.join(root, name, 'choice'), choice, { temporaryPrefix: 'choice.' });
+  await lease.writeFile(path.join(root, name, 'choice'), choice);
 }
 
 /** Returns how far the work on an input has come. Throws if work on another input was left half done. */

@@ -1,10 +1,11 @@
-import { lstat, mkdir, readFile, rm } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import { CloudMemoryMigrationIssue } from '../errors.ts';
+import { statIfExists } from '../replica/account-root.ts';
 
 export const journalSchema = z.object({
   /** The id of the cloud record that was written for each local source. */
@@ -63,14 +64,9 @@ export async function writeStateFile(
   directory: string,
   name: string,
   value: unknown,
-  assertCurrent: () => void,
+  lease: Lease,
 ): Promise<void> {
-  assertCurrent();
-  await mkdir(directory, { recursive: true, mode: 0o700 });
-  if (!(await lstat(directory)).isDirectory())
-    throw new CloudMemoryMigrationIssue('unsafe_journal');
-  await writeFileAtomic(path.join(directory, name), JSON.stringify(value), {
-    temporaryPrefix: 'migration-',
-    beforePublish: assertCurrent,
-  });
+  const stats = await statIfExists(directory);
+  if (stats && !stats.isDirectory()) throw new CloudMemoryMigrationIssue('unsafe_journal');
+  await lease.writeFile(path.join(directory, name), JSON.stringify(value));
 }

@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { CloudSnapshot } from '../client/snapshot.ts';
 
@@ -26,18 +26,18 @@ export function projectRolloutLocalMemory(
 export async function writeProjectedFiles(
   directory: string,
   files: ReadonlyMap<string, string>,
-  assertCurrent: () => void,
+  lease: Lease,
 ): Promise<void> {
   await mkdir(path.join(directory, 'memory'), { recursive: true, mode: 0o700 });
   for (const [name, text] of files) {
     const file = path.join(directory, name);
     if ((await readIfExists(file)) === text) continue;
-    await writeFileAtomic(file, text, { beforePublish: assertCurrent });
+    await lease.writeFile(file, text);
   }
   for (const name of await readdir(path.join(directory, 'memory'))) {
-    if (!name.endsWith('.md') || files.has(`memory/${name}`)) continue;
-    assertCurrent();
-    await rm(path.join(directory, 'memory', name), { force: true });
+    if (name.endsWith('.md') && !files.has(`memory/${name}`)) {
+      lease.removeFile(path.join(directory, 'memory', name));
+    }
   }
 }
 

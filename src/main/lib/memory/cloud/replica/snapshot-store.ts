@@ -2,7 +2,7 @@ import { readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import { parseJson } from '#shared/json.ts';
 import { type CloudSnapshot, cloudSnapshotSchema } from '../client/snapshot.ts';
 import { ReplicaPathError } from '../errors.ts';
@@ -19,9 +19,8 @@ interface Options {
   /** The account's directory below ".cloud-memory" in the awareness directory. */
   root: string;
   awarenessDir: string;
-  /** Throws if the account has changed. */
-  assertCurrent: () => void;
-  /** Also throws while the account is being confirmed. */
+  lease: Lease;
+  /** Throws as the lease does, and also while the account is being confirmed. */
   assertConfirmed?: () => void;
 }
 
@@ -39,17 +38,17 @@ export class CloudMemorySnapshotStore {
   /** Counts the writes that the copy may not have yet. */
   dirty = 0;
   operations: CloudOperations = {};
-  readonly #assertCurrent: () => void;
+  readonly #lease: Lease;
   readonly #assertConfirmed: () => void;
   #snapshot: CloudSnapshot | undefined;
   #isDirty = false;
 
-  constructor({ root, awarenessDir, assertCurrent, assertConfirmed }: Options) {
+  constructor({ root, awarenessDir, lease, assertConfirmed }: Options) {
     this.root = root;
     this.files = path.join(root, 'files');
-    this.#assertConfirmed = assertConfirmed ?? assertCurrent;
+    this.#assertConfirmed = assertConfirmed ?? lease.assertCurrent;
     this.awarenessDir = awarenessDir;
-    this.#assertCurrent = assertCurrent;
+    this.#lease = lease;
   }
 
   /** Reads what an earlier run has stored. A damaged copy is read from the service again. */
@@ -110,22 +109,21 @@ export class CloudMemorySnapshotStore {
     if (snapshot === this.#snapshot) return;
     const files = projectRolloutLocalMemory(snapshot);
     await this.ensureRoot();
-    await this.#write(snapshotFile, JSON.stringify(snapshot), 'snapshot');
+    await this.#write(snapshotFile, JSON.stringify(snapshot));
     await this.#writeFiles(files);
-    if (!this.#snapshot) await this.#write('CURRENT', snapshotFile, 'current');
+    if (!this.#snapshot) await this.#write('CURRENT', snapshotFile);
     this.#snapshot = snapshot;
   }
 
   /** Notes that the service may have more than this copy, also for the next run. */
   async markDirty(): Promise<void> {
-    this.#assertCurrent();
     const generation = this.dirty + 1;
     if (generation > Number.MAX_SAFE_INTEGER) {
       throw new Error('Cloud memory dirty generation overflow');
     }
     await this.ensureRoot();
     await this.#read('sync-dirty.json');
-    await this.#write('sync-dirty.json', JSON.stringify({ generation }), 'dirty');
+    await this.#write('sync-dirty.json', JSON.stringify({ generation }));
     this.dirty = generation;
     this.#isDirty = true;
   }
@@ -138,29 +136,26 @@ export class CloudMemorySnapshotStore {
   }
 
   async saveOperation(key: string, operation: CloudOperation): Promise<void> {
-    this.#assertCurrent();
     const operations = pruneOperations({ ...this.operations, [key]: operation });
     await this.ensureRoot();
-    await this.#write('operations.json', JSON.stringify(operations), 'operations');
+    await this.#write('operations.json', JSON.stringify(operations));
     this.operations = operations;
   }
 
   /** Forgets what was sent, with the texts in it. */
   async clearOperations(): Promise<void> {
-    this.#assertCurrent();
     await rm(path.join(this.root, 'operations.json'), { force: true });
     this.operations = {};
   }
 
   async ensureRoot(): Promise<void> {
-    this.#assertCurrent();
     for (const directory of [this.awarenessDir, path.dirname(this.root), this.root]) {
       await ensureDirectory(directory);
     }
   }
 
   #writeFiles(files: ReadonlyMap<string, string>): Promise<void> {
-    return writeProjectedFiles(this.files, files, this.#assertCurrent);
+    return writeProjectedFiles(this.files, files, this.#lease);
   }
 
   async #read(name: string): Promise<string | undefined> {
@@ -171,10 +166,7 @@ export class CloudMemorySnapshotStore {
     return readFile(file, 'utf8');
   }
 
-  #write(name: string, text: string, prefix: string): Promise<void> {
-    return writeFileAtomic(path.join(this.root, name), text, {
-      temporaryPrefix: `${prefix}-`,
-      beforePublish: this.#assertCurrent,
-    });
+  #write(name: string, text: string): Promise<void> {
+    return this.#lease.writeFile(path.join(this.root, name), text);
   }
 }

@@ -1,6 +1,7 @@
 import { readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { beforeAll, expect, it, onTestFinished } from 'vitest';
+import { Lease } from '#main/lib/system/lease.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
@@ -217,7 +218,7 @@ it('keeps its journal short, and refuses a link in place of its directory', asyn
   const other = new CloudMemorySnapshotStore({
     root: linked,
     awarenessDir: store.awarenessDir,
-    assertCurrent: () => {},
+    lease: new Lease(),
   });
   await expect(other.markDirty()).rejects.toThrow('Invalid cloud memory directory');
 });

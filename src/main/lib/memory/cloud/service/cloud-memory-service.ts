@@ -45,7 +45,8 @@ interface Deps {
   isEnabled: () => boolean;
   /** Finds out whether `isEnabled` still holds, for example after a start without a network. */
   checkAccess?: () => Promise<void>;
-  assertCurrent: () => void;
+  /** Throws if the identity has changed, or a `CloudMemoryIdentityPendingError` until it is confirmed. */
+  assertConfirmed: () => void;
   /** Schedules a `sync`. */
   requestSync: () => void;
   reflect?: (
@@ -140,7 +141,7 @@ export class CloudMemoryService implements CloudMemoryAccessService {
   refresh(force = false, signal: AbortSignal = this.lifetime): Promise<CloudCore> {
     return this.#queue.run('refresh', async () => {
       signal.throwIfAborted();
-      this.#deps.assertCurrent();
+      this.#deps.assertConfirmed();
       const known = this.store.snapshot();
       const isFresh = !this.store.hasDirty() && Date.now() - this.#checkedAt < freshMs;
       if (known && (!this.#deps.isEnabled() || (!force && isFresh))) return known.core;
@@ -167,7 +168,7 @@ export class CloudMemoryService implements CloudMemoryAccessService {
     try {
       await this.refresh();
     } catch (error) {
-      this.#deps.assertCurrent();
+      this.#deps.assertConfirmed();
       const isUnreachable =
         error instanceof ApiTransportError ||
         isTimeout(error) ||
@@ -372,7 +373,7 @@ export class CloudMemoryService implements CloudMemoryAccessService {
 
   #assertCurrentOrPending(): void {
     try {
-      this.#deps.assertCurrent();
+      this.#deps.assertConfirmed();
     } catch (error) {
       if (!(error instanceof CloudMemoryIdentityPendingError)) throw error;
       error.assertIdentity();

@@ -13,7 +13,7 @@ export interface EditorPersona {
 
 interface Deps {
   isEnabled: () => boolean;
-  assertCurrent: () => void;
+  assertConfirmed: () => void;
 }
 
 const personaVersionPrefix = 'config:';
@@ -66,7 +66,7 @@ export class PersonaEditor {
     try {
       await this.#service.publishPersonaConfig(config);
     } catch (error) {
-      this.#deps.assertCurrent();
+      this.#deps.assertConfirmed();
       log.warn('memory.persona_sync_deferred', { errorName: errorName(error) });
     }
     return config;
@@ -84,7 +84,7 @@ export class PersonaEditor {
     } catch (error) {
       if (!isOutcomeUnknown(error)) throw error;
       const stored = await client.readPersonaConfig(lifetime).catch(() => undefined);
-      this.#deps.assertCurrent();
+      this.#deps.assertConfirmed();
       const persona = stored?.settings.persona;
       if (stored && persona?.initialized && persona.content === content) return stored;
       throw error;

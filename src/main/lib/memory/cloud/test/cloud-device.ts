@@ -2,6 +2,7 @@ import path from 'node:path';
 import { onTestFinished } from 'vitest';
 import { fixedToken } from '#main/auth/api/api-session.ts';
 import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { cloudMemoryPath } from '#shared/memory/cloud-records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import { installTestIdentity, testIdentityScope } from '#test/identity.ts';
@@ -44,7 +45,7 @@ export function createTestClient(account: TestAccount) {
           account.fetch(url, init),
         );
       },
-      assertCurrent: () => {},
+      lease: new Lease(),
       getClientHeaders: () => ({}),
     },
     account,
@@ -57,13 +58,13 @@ export async function openTestService(account: TestAccount, awarenessDir: string
   const { client, network } = createTestClient(account);
   const root = path.join(awarenessDir, '.cloud-memory', 'account');
   const start = async () => {
-    const store = new CloudMemorySnapshotStore({ root, awarenessDir, assertCurrent: () => {} });
+    const store = new CloudMemorySnapshotStore({ root, awarenessDir, lease: new Lease() });
     await store.load();
     const service = new CloudMemoryService({
       client,
       store,
       isEnabled: () => true,
-      assertCurrent: () => {},
+      assertConfirmed: () => {},
       requestSync: () => {},
     });
     onTestFinished(() => service.dispose());
