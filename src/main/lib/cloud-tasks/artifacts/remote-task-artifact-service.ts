@@ -1,5 +1,6 @@
 import { jsonDigest } from '#main/lib/system/json-digest.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { delay } from '#shared/async/abort.ts';
 import { backoffDelay } from '#shared/async/backoff.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
@@ -87,7 +88,7 @@ export class RemoteTaskArtifactService {
     artifact: RemoteArtifact,
   ): Promise<{ status: 'cancelled' } | { status: 'saved'; path: string }> {
     return this.#run(owner, scope, async (operation) => {
-      const write = await this.#saveRemoteArtifact(owner, artifact.name, operation.assertCurrent);
+      const write = await this.#saveRemoteArtifact(owner, artifact.name, new Lease(operation));
       if (!write) return { status: 'cancelled' };
       const path = await this.#receive(operation, artifact, write);
       return { status: 'saved', path };
@@ -133,12 +134,11 @@ export class RemoteTaskArtifactService {
     this.#requests.dispose();
   }
 
-  async #saveRemoteArtifact(owner: string, name: string, assertCurrent: () => void) {
-    const path = await this.#deps.chooseFile(owner, safeFileName(name));
-    assertCurrent();
+  async #saveRemoteArtifact(owner: string, name: string, lease: Lease) {
+    const path = await lease.wait(this.#deps.chooseFile(owner, safeFileName(name)));
     if (path === null) return undefined;
     return (response: Response, content: NonNullable<ArtifactTransfer['content']>) =>
-      writeCloudOutput(path, response, { sha256: undefined, ...content }, assertCurrent);
+      writeCloudOutput(path, response, { sha256: undefined, ...content }, lease);
   }
 
   /** Transfers the file, and hands its content over while the slot is held. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ArtifactClient } from '#main/lib/artifact-space/cloud/artifact-client.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import type { Slots } from '#shared/async/slots.ts';
 import type { CloudAttachment, CloudAttachmentContext } from '#shared/cloud-tasks/attachments.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
@@ -38,10 +39,11 @@ export class AttachmentSlot {
   readonly #deps: SlotDeps;
   readonly #upload: UploadState;
   readonly #source: AttachmentSource;
-  /** Is set while the file is being uploaded or waits for its turn. */
-  #controller: AbortController | undefined;
+  readonly #removal = new AbortController();
+  readonly #lease = new Lease(this.#removal);
+  /** True also while the file waits for its turn. */
+  #isUploading = false;
   #isHidden = false;
-  #isRemoved = false;
 
   constructor(
     { owner, scope, context }: Pick<AttachmentSlot, 'owner' | 'scope' | 'context'>,
@@ -78,13 +80,12 @@ export class AttachmentSlot {
 
   /** Uploads the file, or the rest of it after a failure. Does nothing while it is being uploaded. Never throws. */
   async upload(): Promise<void> {
-    if (this.#controller || this.value.status === 'ready') return;
-    const controller = new AbortController();
-    const { signal } = controller;
+    if (this.#isUploading || this.value.status === 'ready') return;
+    const { signal } = this.#lease;
     const upload = this.#upload;
     const source = this.#source;
     const { uploads, retryDelayMs } = this.#deps;
-    this.#controller = controller;
+    this.#isUploading = true;
     this.#update({ status: 'selected', errorCode: undefined });
     try {
       await uploads.acquire(signal);
@@ -94,7 +95,7 @@ export class AttachmentSlot {
           source,
           signal,
           retryDelayMs,
-          call: (work) => this.#request(signal, work),
+          call: (work) => this.#request(work),
           onProgress: (progress) => this.#update({ progress }),
         });
       } finally {
@@ -102,7 +103,7 @@ export class AttachmentSlot {
       }
       await this.#settle();
     } catch (error) {
-      if (this.#isRemoved) return;
+      if (!this.#lease.isCurrent) return;
       const { code } = cloudAttachmentSelectionError(error);
       const isUnknown = upload.completing && code === 'NETWORK_UNAVAILABLE';
       upload.completing = isUnknown;
@@ -112,19 +113,19 @@ export class AttachmentSlot {
       });
       this.#update({ status: isUnknown ? 'unknown' : 'failed', errorCode: code });
     } finally {
-      this.#controller = undefined;
+      this.#isUploading = false;
     }
   }
 
   /** Asks the store what has become of an upload whose end is not known. */
   async reconcile(): Promise<void> {
     const upload = this.#upload;
-    if (this.value.status !== 'unknown' || this.#controller) return;
-    const isComplete = await this.#request(undefined, (client) => isStored(client, upload)).catch(
+    if (this.value.status !== 'unknown' || this.#isUploading) return;
+    const isComplete = await this.#request((client) => isStored(client, upload)).catch(
       () => undefined,
     );
     // The user may have tried again meanwhile.
-    if (isComplete === undefined || this.#controller) return;
+    if (isComplete === undefined || this.#isUploading) return;
     if (isComplete) await this.#settle();
     else {
       upload.completing = false;
@@ -141,9 +142,8 @@ export class AttachmentSlot {
 
   /** Ends the upload and closes the file. */
   discard(): void {
-    if (this.#isRemoved) return;
-    this.#isRemoved = true;
-    this.#controller?.abort();
+    if (!this.#lease.isCurrent) return;
+    this.#removal.abort();
     // A closed source may be closed again.
     void this.#source.close();
     const upload = this.#upload;
@@ -169,16 +169,12 @@ export class AttachmentSlot {
     await this.#source.close();
   }
 
-  #request<Result>(
-    signal: AbortSignal | undefined,
-    work: (client: ArtifactClient) => Promise<Result>,
-  ): Promise<Result> {
-    const { scope } = this;
-    return this.#deps.access.run({ scope, signal, isLive: () => !this.#isRemoved }, work);
+  #request<Result>(work: (client: ArtifactClient) => Promise<Result>): Promise<Result> {
+    return this.#deps.access.run({ scope: this.scope, lease: this.#lease }, work);
   }
 
   #update(change: Partial<CloudAttachment>): void {
-    if (this.#isRemoved) return;
+    if (!this.#lease.isCurrent) return;
     Object.assign(this.value, change);
     if (!this.#isHidden) this.#report(this.value.status);
   }

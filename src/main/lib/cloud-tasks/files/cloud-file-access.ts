@@ -3,6 +3,7 @@ import { fixedToken, NuvikWorkApiSession } from '#main/auth/api/api-session.ts';
 import { LocalIdentityError } from '#main/auth/identity/errors.ts';
 import { ArtifactApiError } from '#main/lib/artifact-space/artifact-api-error.ts';
 import { ArtifactClient } from '#main/lib/artifact-space/cloud/artifact-client.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { cloudAttachmentSelectionReasonSchema } from '#shared/cloud-tasks/attachments.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { errorCode, hasErrorCode } from '#shared/errors.ts';
@@ -26,9 +27,8 @@ interface Deps {
 
 export interface CloudFileOperation {
   scope: CloudScope;
-  signal?: AbortSignal;
-  /** Returns false once the caller no longer wants the result. */
-  isLive?: () => boolean;
+  /** Ends when the caller no longer wants the result. */
+  lease?: Lease;
 }
 
 /** Enough for one chunk on a slow connection. */
@@ -66,37 +66,35 @@ export class CloudFileAccess {
    * changed meanwhile. Every other failure is a `CloudTaskError` too.
    */
   async run<Result>(
-    { scope, signal, isLive = () => true }: CloudFileOperation,
+    { scope, lease = new Lease() }: CloudFileOperation,
     call: (client: ArtifactClient) => Promise<Result>,
   ): Promise<Result> {
     const { context, fetch } = this.#deps;
     const { configuration } = this;
-    const assertLive = (): void => {
-      if (signal?.aborted || !isLive()) throw new CloudTaskError('STALE_CONTEXT');
-    };
-    assertLive();
-    const credential = await context.acquireCredential(scope, signal);
-    assertLive();
+    const { signal } = lease;
+    const credential = await lease.wait(context.acquireCredential(scope, signal));
     if (credential.kind !== 'ready')
       throw new CloudTaskError(
         credential.kind === 'error' ? credential.code : 'NETWORK_UNAVAILABLE',
       );
-    const { lease } = credential;
-    const assertCurrent = (): void => {
-      assertLive();
-      const isSame = isDeepStrictEqual(configuration, this.#deps.configuration());
-      if (!isSame || !context.isCurrent(lease)) throw new CloudTaskError('STALE_CONTEXT');
-    };
+    const { token, identityKey } = credential.lease;
+    const current = lease.with({
+      assertCurrent: () => {
+        const isSame = isDeepStrictEqual(configuration, this.#deps.configuration());
+        if (!isSame || !context.isCurrent(credential.lease))
+          throw new CloudTaskError('STALE_CONTEXT');
+      },
+    });
     const { appModeId } = AppProfile;
     const client = new ArtifactClient(
       {
         key: JSON.stringify(scope),
-        identityKey: lease.identityKey,
+        identityKey,
         userId: '',
         orgId: '',
         appModeId,
         baseUrl: `${configuration.apiBaseUrl}/api`,
-        assertCurrent,
+        assertCurrent: current.assertCurrent,
       },
       {
         signal,
@@ -105,16 +103,13 @@ export class CloudFileAccess {
           new NuvikWorkApiSession({
             config,
             fetchImpl: fetch,
-            resolveAuthManager: () => fixedToken(lease.token),
+            resolveAuthManager: () => fixedToken(token),
           }),
       },
     );
     try {
-      const result = await call(client);
-      assertCurrent();
-      return result;
+      return await current.wait(call(client));
     } catch (error) {
-      assertCurrent();
       throw toCloudFileError(error);
     }
   }

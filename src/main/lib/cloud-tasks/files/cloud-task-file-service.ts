@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { Slots } from '#shared/async/slots.ts';
@@ -92,11 +93,13 @@ export class CloudTaskFileService {
       if (!source && window.selection.key === key) return window.selection.result;
       throw new CloudTaskError('TASK_BUSY');
     }
-    const assertCurrent = (): void => {
-      this.#deps.access.assertScope(scope);
-      if (this.#windows.get(owner) !== window) throw new CloudTaskError('STALE_CONTEXT');
-    };
-    const result = this.#select({ owner, scope, context, source, artifacts, assertCurrent })
+    const lease = new Lease({
+      assertCurrent: () => {
+        this.#deps.access.assertScope(scope);
+        if (this.#windows.get(owner) !== window) throw new CloudTaskError('STALE_CONTEXT');
+      },
+    });
+    const result = this.#select({ owner, scope, context, source, artifacts, lease })
       .catch((error: unknown) => {
         const mapped = cloudAttachmentSelectionError(error);
         log.warn('Cloud attachment selection failed', {
@@ -117,22 +120,20 @@ export class CloudTaskFileService {
     context,
     source,
     artifacts,
-    assertCurrent,
+    lease,
   }: {
     owner: Owner;
     scope: CloudScope;
     context: CloudAttachmentContext;
     source: SelectionSource | undefined;
     artifacts: ArtifactReference[];
-    assertCurrent: () => void;
+    lease: Lease;
   }): Promise<CloudAttachment[]> {
     this.#assertRoom(owner, scope, context, artifacts.length);
-    const resolved = await this.#resolveArtifactSources(artifacts);
-    assertCurrent();
+    const resolved = await lease.wait(this.#resolveArtifactSources(artifacts));
     const images = source && 'images' in source ? source.images : [];
     const files = source && 'files' in source ? [...source.files] : [];
     if (!source && artifacts.length === 0) files.push(...(await this.#deps.pickFiles(owner)));
-    assertCurrent();
     files.push(...resolved);
     this.#assertRoom(owner, scope, context, images.length + files.length);
     const opened: AttachmentSource[] = [];
@@ -142,7 +143,7 @@ export class CloudTaskFileService {
         await this.#deps.authorize(file);
         opened.push(await openAttachmentFile(file));
       }
-      assertCurrent();
+      lease.assertCurrent();
     } catch (error) {
       await Promise.all(opened.map((file) => file.close()));
       throw error;

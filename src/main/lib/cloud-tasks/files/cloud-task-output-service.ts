@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import { Lease } from '#main/lib/system/lease.ts';
 import { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
 import { CLOUD_ATTACHMENT_SIZE_LIMIT } from '#shared/cloud-tasks/attachments.ts';
@@ -127,7 +128,7 @@ export class CloudTaskOutputService {
     const { file } = this.#resolve(owner, request);
     const target = await this.#deps.chooseFile(owner, localName(file));
     if (target === null) return { status: 'cancelled' };
-    return { status: 'saved', path: await this.#save(owner, request, operation, file, target) };
+    return { status: 'saved', path: await this.#save(operation, file, target) };
   }
 
   /** Returns a new copy of the file in the folder. A version that is there from an earlier call is not fetched again. */
@@ -140,28 +141,20 @@ export class CloudTaskOutputService {
     const { file } = capability;
     await mkdir(folder, { recursive: true });
     const target = path.join(folder, localName(file));
-    const copy = await this.#save(owner, request, operation, file, target, placeUnderFreeName);
+    const copy = await this.#save(operation, file, target, placeUnderFreeName);
     this.#copies.set(key, copy);
     return copy;
   }
 
   async #save(
-    owner: Owner,
-    request: OutputRequest,
-    operation: CloudFileOperation & { signal: AbortSignal },
+    operation: Required<CloudFileOperation>,
     file: StoredFile,
     target: string,
     place?: typeof placeUnderFreeName,
   ): Promise<string> {
     if (file.size > CLOUD_ATTACHMENT_SIZE_LIMIT) throw new CloudTaskError('ARTIFACT_TOO_LARGE');
-    const assertCurrent = (): void => {
-      operation.signal.throwIfAborted();
-      this.#deps.assertTask(owner, request);
-      this.#deps.access.assertScope(request.scope);
-    };
-    assertCurrent();
     const { response, content } = await openOutput(this.#deps.access, operation, file);
-    return writeCloudOutput(target, response, content, assertCurrent, place);
+    return writeCloudOutput(target, response, content, operation.lease, place);
   }
 
   /** Returns a small file with its content. Throws `STALE_CONTEXT` unless it is at the version that the page shows. */
@@ -241,10 +234,15 @@ export class CloudTaskOutputService {
     this.#copies.clear();
   }
 
-  #operation(owner: Owner, request: TaskRequest): CloudFileOperation & { signal: AbortSignal } {
-    this.#deps.access.assertScope(request.scope);
-    this.#deps.assertTask(owner, request);
-    return { scope: request.scope, signal: this.#epoch.signal };
+  #operation(owner: Owner, request: TaskRequest): Required<CloudFileOperation> {
+    const { scope } = request;
+    const assertCurrent = (): void => {
+      this.#deps.access.assertScope(scope);
+      this.#deps.assertTask(owner, request);
+    };
+    const lease = new Lease(this.#epoch, { assertCurrent });
+    lease.assertCurrent();
+    return { scope, lease };
   }
 
   /** Gives the window the right to act on this version of a file for a while. */

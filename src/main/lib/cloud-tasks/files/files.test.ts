@@ -16,6 +16,7 @@ import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import type { CloudAttachment, CloudAttachmentContext } from '#shared/cloud-tasks/attachments.ts';
 import { sameCloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
+import { endAtEachWait } from '#test/end-at-each-wait.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { inspectCloudAnnotationImage } from './annotation-images.ts';
@@ -393,6 +394,42 @@ describe('outputs', () => {
       expect(() => downloadUrl(address)).toThrow('CAPABILITY_UNAVAILABLE');
   });
 });
+
+test('sends and saves nothing for a user who leaves during any wait', async () => {
+  const { access, catalogue, current, network, service } = await setUp();
+  const root = temporaryDirectory();
+  const work = path.join(root, 'work');
+  mkdirSync(path.join(work, 'output'), { recursive: true });
+  writeFileSync(path.join(work, 'output', 'a.txt'), 'result');
+  await publishFiles(catalogue, 'task', { root, work });
+  const { leaks, cutOff } = await endAtEachWait(async ({ term, note, watch }) => {
+    const own = { ...scope, generation: current.scope.generation + 1 };
+    current.scope = own;
+    term.signal?.addEventListener('abort', () => (current.scope = scope));
+    network.intercept = (request, send) => {
+      note(request);
+      return send();
+    };
+    const folder = temporaryDirectory();
+    watch('a file', () => readdirSync(folder).filter((name) => !name.startsWith('.')));
+    const outputs = new CloudTaskOutputService({
+      access,
+      assertTask: () => {},
+      chooseFile: async () => path.join(folder, 'saved.txt'),
+    });
+    const [output] = await outputs.list(1, { scope: own, taskId: 'task' });
+    const request = { scope: own, taskId: 'task', ...output! };
+    await outputs.download(1, request);
+    await outputs.copyTo(folder, 1, request);
+    const uploaded = new Promise((resolve) => {
+      service.onChanged(({ attachment }) => attachment.status !== 'selected' && resolve(undefined));
+    });
+    await service.selectSource(1, own, draft, { images: [{ name: 'a.gif', bytes: gif(1, 1) }] });
+    await uploaded;
+  });
+  expect(leaks).toEqual([]);
+  expect(cutOff).toBeGreaterThan(30);
+}, 120_000);
 
 /** Returns the header of a GIF, which has the size. */
 function gif(width: number, height: number): Buffer {

@@ -4,8 +4,8 @@ import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { downloadToFile, readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { Lease } from '#main/lib/system/lease.ts';
 import type { placeUnderFreeName } from '#main/lib/system/place-new-file.ts';
-import { renameWithRetry } from '#platform/system/rename-retry.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 import type { CloudFileAccess, CloudFileOperation } from './cloud-file-access.ts';
@@ -18,7 +18,7 @@ type Content = Pick<StoredFile, 'size' | 'sha256'>;
 /** Opens the content of a file. Throws `STALE_CONTEXT` if the store has another version than `file`. */
 export async function openOutput(
   access: CloudFileAccess,
-  operation: CloudFileOperation,
+  operation: Required<CloudFileOperation>,
   file: StoredFile,
 ): Promise<{ response: Response; content: Content }> {
   const current = await access.run(operation, (client) =>
@@ -26,7 +26,7 @@ export async function openOutput(
   );
   assertSameVersion(file, current);
   const url = downloadUrl(current.presigned_url);
-  return { response: await access.fetchContent(url, operation.signal), content: current };
+  return { response: await access.fetchContent(url, operation.lease.signal), content: current };
 }
 
 export function assertSameVersion(expected: StoredFile, actual: StoredFile): void {
@@ -55,33 +55,30 @@ export function downloadUrl(address: string | undefined): string {
 
 /**
  * Saves the content and returns its path. It replaces a file there, which the user has agreed to in the dialog, unless
- * `place` says otherwise. The file appears only when it is complete and `assertCurrent` still does not throw. An error of
- * the disk is thrown as it is.
+ * `place` says otherwise. The file appears only when it is complete and the lease has not ended. An error of the disk is
+ * thrown as it is.
  */
 export async function writeCloudOutput(
   wanted: string,
   response: Response,
   { size, sha256 }: Content,
-  assertCurrent: () => void,
-  place: typeof placeUnderFreeName = replaceFile,
+  lease: Lease,
+  place?: typeof placeUnderFreeName,
 ): Promise<string> {
   const partial = path.join(path.dirname(wanted), `.nuvikwork-download-${randomUUID()}`);
   try {
     await downloadToFile(response, partial, { maxBytes: size, sha256 });
     if ((await stat(partial)).size !== size) throw new CloudTaskError('ARTIFACT_INTEGRITY_FAILED');
-    assertCurrent();
-    return await place(partial, wanted);
+    lease.assertCurrent();
+    if (place) return await place(partial, wanted);
+    await lease.rename(partial, wanted);
+    return wanted;
   } catch (error) {
     throw toTransferError(error);
   } finally {
     // On Windows, a virus scanner may still hold it. The download has ended all the same.
     await rm(partial, { force: true }).catch(() => {});
   }
-}
-
-async function replaceFile(source: string, file: string): Promise<string> {
-  await renameWithRetry(source, file);
-  return file;
 }
 
 export async function readCloudOutput(
