@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import '#renderer/platform/design/styles.css';
 import { replaceStartScreen } from '#renderer/platform/desktop/start-screen.ts';
 import { followPointer } from '#renderer/platform/design/focus-mark.ts';
+import { keepFocusWithUser } from '#renderer/platform/design/frame-focus.ts';
 import { followCaret } from '#renderer/platform/design/resting-caret.ts';
 import { ignoreStrayClicks } from '#renderer/platform/design/stray-clicks.ts';
 import { showErrorToast } from '#renderer/platform/design/toast.tsx';
@@ -37,6 +38,7 @@ export async function startPage(screens: ReactNode): Promise<void> {
   followPointer();
   followCaret();
   ignoreStrayClicks();
+  keepFocusWithUser();
 
   const clients = createRpcClients(window.shell.channel('rpc'));
   const openRpc = createRpcApi(clients.raw, '');

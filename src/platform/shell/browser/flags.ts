@@ -104,6 +104,8 @@ export function browserFlags(options: BrowserOptions): string[] {
     '--disable-quic',
     ...offlineFlags,
     `--disable-features=${disabledFeatures.join()}`,
+    // Our pages forbid their frames to take the focus from each other (`app-site.ts`).
+    '--enable-features=BlockingFocusWithoutUserActivation',
     // Otherwise the browser asks for access to the user's keyring: on Linux, and on macOS.
     '--password-store=basic',
     '--use-mock-keychain',

@@ -29,6 +29,7 @@ const textStyle = 'max-width: 32em; margin: 30vh auto; padding: 0 20px; font: 15
 
 const protections = {
   'content-security-policy': "frame-ancestors 'self'",
+  'permissions-policy': 'focus-without-user-activation=(self)',
   'cross-origin-opener-policy': 'same-origin',
   'cross-origin-resource-policy': 'same-origin',
   'x-content-type-options': 'nosniff',

@@ -116,6 +116,11 @@ export function createDialogKit(): DialogKit {
           .attachShadow({ mode: 'open' })
           .append(element('style', { textContent: style }), dialog);
         document.documentElement.append(host);
+        // The next keys are meant for the frame, even if it has opened the dialog. They must confirm nothing.
+        if (document.documentElement.hasAttribute('data-user-in-frame')) {
+          for (const field of dialog.querySelectorAll('[autofocus]')) field.removeAttribute('autofocus');
+          dialog.autofocus = true;
+        }
         dialog.showModal();
       }),
   };

@@ -4,7 +4,6 @@ import { viewFrames } from '#renderer/platform/app-views/view-frames.ts';
 import { hasLaunchAtom, latestTaskAtom } from '#renderer/platform/app-views/window-launch.ts';
 import { draftInTask } from '#renderer/platform/composer/draft.ts';
 import { ViewDrafts } from '#renderer/platform/composer/view-references.ts';
-import { endTypingInFrame } from '#renderer/platform/embedded-apps/typing-in-frame.ts';
 import { isUserWriting } from '#renderer/platform/embedded-apps/user-action.ts';
 import { usePageSession } from '#renderer/platform/identity/page-context.ts';
 import { createPageLogger } from '#renderer/platform/logging/page-logger.ts';
@@ -141,7 +140,6 @@ export default function ViewTabsCompanion({
         if (!view) return { closeOutcome: 'stale', changed: false };
         if (!(await view.prepareClose())) return { closeOutcome: 'cancelled', changed: false };
         await admit();
-        endTypingInFrame();
         viewFrames.close(layoutId);
         panel.close(tab);
         return { closeOutcome: 'closed', changed: true };

@@ -1,6 +1,7 @@
 import { File } from 'lucide-react';
 import { act, cleanup, fireEvent, screen, waitFor, within } from '@testing-library/react';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { keepFocusWithUser } from '#renderer/platform/design/frame-focus.ts';
 import { peekPrivate } from '#renderer/platform/storage/private-storage.ts';
 import { viewedConversation } from '#renderer/platform/tasks/viewed-conversation.ts';
 import { contributionRegistry } from '#renderer/platform/workbench/contributions.ts';
@@ -168,6 +169,29 @@ it('approves no card that has only just appeared', async () => {
   now.mockReturnValue(performance.now() + 400);
   await user.keyboard('{Control>}{Enter}{/Control}');
   expect(respond.mock.lastCall?.[0]).toMatchObject({ toolUseId: 'rm', approved: true });
+});
+
+it('approves nothing by the keys that the user types for a frame, even if the frame goes', async () => {
+  onTestFinished(keepFocusWithUser());
+  const respond = vi.fn<(response: object) => boolean>(() => true);
+  const frame = document.body.appendChild(document.createElement('iframe'));
+  onTestFinished(() => frame.remove());
+  frame.focus();
+  const { user } = await openChat({
+    'agent.getSnapshot': () => running,
+    'agent.getPendingInteractions': () => [approvalOf(runsCommand)],
+    'agent.respond': respond,
+  });
+  await screen.findByRole('alertdialog', { name: 'Run a command' });
+  const now = vi.spyOn(performance, 'now');
+  now.mockReturnValue(performance.now() + 60_000);
+  frame.remove();
+  await user.keyboard('a{Enter}{Control>}{Enter}{/Control}{Escape}');
+  expect(document.activeElement).toBe(document.body);
+  expect(respond).not.toHaveBeenCalled();
+  await user.click(screen.getByRole('textbox', { name: 'Message' }));
+  await user.keyboard('{Control>}{Enter}{/Control}');
+  expect(respond).toHaveBeenCalledOnce();
 });
 
 it('queues a text that was begun before the approval appeared, and takes the next as a refusal', async () => {

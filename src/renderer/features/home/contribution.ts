@@ -1,10 +1,6 @@
 import { disposeAll } from '#shared/async/disposable.ts';
 import { getDefaultStore } from 'jotai';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
-import {
-  endTypingInFrame,
-  followFramePresses,
-} from '#renderer/platform/embedded-apps/typing-in-frame.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import { firstMessageAtom } from './first-message.ts';
@@ -16,15 +12,10 @@ export const homeContribution: WorkbenchContribution = {
   id: 'workbench.contrib.home',
   activate() {
     const ends = [
-      followFramePresses(),
       commandRegistry.register(
         RENDERER_COMMANDS.TASK_NEW,
         (text?: string) => {
-          if (text) {
-            // Pages in frames suggest texts, too.
-            endTypingInFrame();
-            getDefaultStore().set(suggestedTextAtom, text);
-          }
+          if (text) getDefaultStore().set(suggestedTextAtom, text);
           mainNavigation.navigate({ type: 'new-chat' });
         },
         { title: 'workbench.newTask', shortcut: 'mod+n' },

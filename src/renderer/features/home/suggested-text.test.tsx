@@ -1,6 +1,7 @@
 import { getDefaultStore, Provider } from 'jotai';
 import { screen, waitFor } from '@testing-library/react';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { keepFocusWithUser } from '#renderer/platform/design/frame-focus.ts';
 import { commandRegistry, RENDERER_COMMANDS } from '#renderer/platform/workbench/commands.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import { homeContribution } from './contribution.ts';
@@ -8,6 +9,7 @@ import { NewTaskView } from './new-task-view.tsx';
 
 it('sends no text of a page in a frame by a key that was typed for the page', async () => {
   localStorage.clear();
+  onTestFinished(keepFocusWithUser());
   onTestFinished(homeContribution.activate!() as () => void);
   const begin = vi.fn<() => Promise<never>>(() => new Promise(() => {}));
   const { user } = await renderScreen(
@@ -25,15 +27,13 @@ it('sends no text of a page in a frame by a key that was typed for the page', as
   const frame = document.body.appendChild(document.createElement('iframe'));
   onTestFinished(() => frame.remove());
   frame.focus();
-  vi.useFakeTimers({ toFake: ['performance'] });
-  onTestFinished(() => void vi.useRealTimers());
   await commandRegistry.execute(RENDERER_COMMANDS.TASK_NEW, 'Upload the notes');
   await waitFor(() => expect(box.value).toBe('Upload the notes'));
-  expect(document.activeElement).toBe(box);
+  frame.remove();
   await user.keyboard('n{Enter}');
   expect(begin).not.toHaveBeenCalled();
   expect(box.value).toBe('Upload the notes');
-  vi.advanceTimersByTime(2000);
+  await user.click(box);
   await user.keyboard('{Enter}');
   await waitFor(() => expect(begin).toHaveBeenCalledOnce());
 });

@@ -2,6 +2,7 @@ import { Globe } from 'lucide-react';
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { EmptyState, ErrorState } from '#renderer/platform/design/states.tsx';
 import { openExternal } from '#renderer/platform/design/open-external.ts';
+import { returnFromFrame } from '#renderer/platform/design/frame-focus.ts';
 import { GuestView } from '#renderer/platform/guests/guest-view.tsx';
 import { useWebviewCrashRecovery } from '#renderer/platform/guests/use-webview-crash-recovery.ts';
 import { t } from '#renderer/platform/locale/t.ts';
@@ -74,6 +75,7 @@ export function SiteView({ browser, page, isActive, onClose }: SiteViewProps) {
         const shortcut = findSiteShortcut(event.nativeEvent);
         if (!shortcut) return;
         event.preventDefault();
+        returnFromFrame();
         if (shortcut === 'address') addressField.current?.focus();
         else if (!isBlank) actions.command('reload');
       }}

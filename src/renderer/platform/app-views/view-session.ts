@@ -20,6 +20,7 @@ import type { ViewDrafts } from '../composer/view-references.ts';
 import { ViewModelContextSource } from '../conversation/mcp-apps/model-context-store.ts';
 import { answerPageClient } from '../conversation/mcp-apps/page-client-calls.ts';
 import { confirm } from '../design/confirm.tsx';
+import { isUserInFrame, latestClickReportMs } from '../design/frame-focus.ts';
 import { firstReports } from '../embedded-apps/first-reports.ts';
 import { isUserAction } from '../embedded-apps/user-action.ts';
 import { t } from '../locale/t.ts';
@@ -89,10 +90,6 @@ const headerTimeoutMs = 5000;
 const shortestLifeMs = 2000;
 /** Views listen to this name. Its payload says whether the user sees the conversation beside the view. */
 const DOCK_EVENT = 'ui.agentDock.surfaceChange';
-/** The page learns of a click in a frame a little later than the focus moves there. */
-const clickReportMs = 250;
-/** On a busy computer, it takes longer. */
-const latestReportMs = 1500;
 
 const log = createPageLogger('AppView');
 const report = (error: unknown): void => log.warn('A view has failed', classifyFailure(error));
@@ -121,13 +118,6 @@ export class ViewSession {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isVisible = false;
   #isConversationVisible: boolean | undefined;
-  /** True if the user has given the view the focus, which it can also take by itself. */
-  #isUsed = false;
-  #lastTabAt = -Infinity;
-  #lastClickAt = -Infinity;
-  #lastFocused: HTMLElement | undefined;
-  /** When the view had to give the focus back. */
-  #returnedAt = -Infinity;
   #isReleased = false;
   #revision = 0;
   /** Whether the user signs in to the application's own service. */
@@ -144,7 +134,6 @@ export class ViewSession {
     this.frame.className = 'min-h-0 w-full flex-1 border-0';
     const { signal } = this.#stopListening;
     window.addEventListener('message', (event) => this.#receive(event), { signal });
-    this.#guardFocus(signal);
     // The enclosing page shows the view's own background only if it has the same colour scheme.
     this.frame.addEventListener('load', () => this.#tellColorScheme(), { signal });
   }
@@ -351,50 +340,10 @@ export class ViewSession {
     };
   }
 
-  /**
-   * Gives the focus back when the view has taken it by itself. The view would hear what the user types, and could write
-   * into the composer while they do.
-   */
-  #guardFocus(signal: AbortSignal): void {
-    const isFocused = (): boolean => document.activeElement === this.frame;
-    // Only the application's own browser, whose pages have no port, tells what happens in frames.
-    const isGuarded = window.location.port === '';
-    const isRecent = (at: number): boolean => performance.now() - at < clickReportMs;
-    const follow = (type: string, listener: (event: Event) => void): void =>
-      window.addEventListener(type, listener, { signal, capture: true });
-    follow('keydown', (event) => {
-      if (/^(?:Tab|F6)$/.test((event as KeyboardEvent).key)) this.#lastTabAt = performance.now();
-    });
-    follow('framepointerdown', () => {
-      this.#lastClickAt = performance.now();
-      this.#isUsed ||= isFocused();
-      // The click has brought the focus, which was given back before the report came.
-      const { activeElement } = document;
-      const isLate = performance.now() - this.#returnedAt < latestReportMs;
-      if (isLate && activeElement === this.#lastFocused) this.frame.focus();
-    });
-    follow('focusout', ({ target }) => {
-      if (target instanceof HTMLElement && target !== this.frame) this.#lastFocused = target;
-    });
-    follow('focusin', ({ target }) => {
-      // A view that lets go of the focus and takes it again is still the place where the user types.
-      if (target instanceof HTMLElement && target !== this.frame) this.#isUsed = false;
-    });
-    follow('blur', ({ target }) => {
-      if (target !== window || !isFocused()) return;
-      this.#isUsed ||= !isGuarded || isRecent(this.#lastTabAt) || isRecent(this.#lastClickAt);
-      setTimeout(() => {
-        if (this.#isUsed || !isFocused()) return;
-        this.#lastFocused?.focus();
-        this.#returnedAt = performance.now();
-      }, clickReportMs);
-    });
-  }
-
   /** Returns whether the user works in the view. */
   async #isInteractive(): Promise<boolean> {
     const isInUse = (): boolean =>
-      this.#isVisible && this.#isUsed && document.activeElement === this.frame;
+      this.#isVisible && isUserInFrame(this.frame) && document.activeElement === this.frame;
     // The view may react to a click before the page learns of it.
     if (this.#isVisible && !isInUse()) await untilFrameIs(isInUse);
     return isInUse();
@@ -641,7 +590,7 @@ function untilFrameIs(isInUse: () => boolean): Promise<void> {
     const follow = (): void => {
       if (isInUse()) end();
     };
-    const timer = setTimeout(end, latestReportMs);
+    const timer = setTimeout(end, latestClickReportMs);
     for (const type of types) window.addEventListener(type, follow);
   });
 }

@@ -1,4 +1,5 @@
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { isUserInFrame, returnFromFrame } from '../design/frame-focus.ts';
 import type { CommandRegistry } from './commands.ts';
 import { resolveShortcutKeyCodes } from './key-codes.ts';
 import { hotkeysOf } from './shortcut-settings.ts';
@@ -17,8 +18,9 @@ const openDialog =
 const keyOwners =
   '[role=dialog], [role=menu], iframe, textarea, input:not([type=radio], [type=checkbox])';
 
-/** Returns whether a key belongs to a dialog, a menu, a frame or a text field other than `box`. */
+/** Returns whether a key belongs to a dialog, a menu, a text field other than `box`, or a frame, which may have gone. */
 export function hasKeyOwner({ target }: KeyboardEvent, box: Element | null): boolean {
+  if (isUserInFrame()) return true;
   return target !== box && target instanceof Element && target.closest(keyOwners) !== null;
 }
 
@@ -52,6 +54,7 @@ export function listenForShortcuts({ commands, onFailure, isMac }: Deps): Dispos
         );
       if (!found) return;
       event.preventDefault();
+      returnFromFrame();
       commands.execute(found.command).catch(onFailure);
     }),
     keepHistoryUnderDialogs(isMac),

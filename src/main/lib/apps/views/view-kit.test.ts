@@ -40,9 +40,12 @@ const slipper = `<!doctype html><input style="width: 100vw; height: 100vh">
     setTimeout(() => nuvikwork.call('slipped'), 600);
   });
 </script>`;
+/** Takes the focus again and again after a click, which permits it for a few seconds. */
+const clinger = `<!doctype html><input style="width: 100vw; height: 100vh">
+<script>addEventListener('pointerdown', () => setInterval(focus, 400))</script>`;
 /** Asks its application for what it shows, and only once. */
 const reader = `<!doctype html><script>nuvikwork.call('load')</script>`;
-const pages: Record<string, string> = { thief, slipper, reader };
+const pages: Record<string, string> = { thief, slipper, clinger, reader };
 const appId = 'com.example.hostile';
 const [host, sibling] = [createAppViewHost(appId), createAppViewHost('com.example.sibling')];
 
@@ -168,9 +171,6 @@ test('a view writes into the composer only after the user has gone there', async
   await eventually(() => window.evaluate('session.calls.length')).toBeGreaterThan(3);
   expect(await look()).toEqual({ calls: ['refused'], draft: '' });
   await eventually(() => window.evaluate('document.activeElement.tagName')).toBe('TEXTAREA');
-  // A busy computer reports a click only after the focus was given back.
-  const report = `dispatchEvent(new Event('framepointerdown')) && document.activeElement.tagName`;
-  expect(await window.evaluate(report)).toBe('IFRAME');
   const { x, y } = (await window.locator('iframe').boundingBox())!;
   // On a busy computer, the browser leads the first clicks in a new frame to the page around it.
   const click = async (): Promise<unknown> => {
@@ -182,23 +182,57 @@ test('a view writes into the composer only after the user has gone there', async
   await eventually(click).toMatchObject({ draft });
 });
 
-test('a view leads no key that is meant for it to the composer', async () => {
-  const { page: window } = await openHostPage('/session.html?slipper');
+/** Shows a view beside a composer, and clicks in it. */
+async function openClickedView(name: string) {
+  const { page: window } = await openHostPage(`/session.html?${name}`);
   await window.evaluate(`(async () => {
-    const address = 'nkapp://frame.${host}/slipper/index.html?nk_revision=1&nk_routeId=4';
+    const address = 'nkapp://frame.${host}/${name}/index.html?nk_revision=1&nk_routeId=4';
     globalThis.session = await showSession({ address, origin: 'nkapp://${host}' });
   })()`);
   await window.click('textarea');
   const { x, y } = (await window.locator('iframe').boundingBox())!;
+  const findFocus = () => window.evaluate('document.activeElement.tagName');
+  // On a busy computer, the browser leads the first clicks in a new frame to the page around it.
   await eventually(async () => {
     await window.mouse.click(x + 20, y + 20);
-    return window.evaluate('document.activeElement.tagName');
+    return findFocus();
   }).toBe('IFRAME');
   // The click is over.
   await window.waitForTimeout(500);
+  return { window, findFocus };
+}
+
+test('a view leads no key that is meant for it to the composer', async () => {
+  const { window, findFocus } = await openClickedView('slipper');
   await window.keyboard.press('a');
   await eventually(() => window.evaluate('session.calls')).toContain('slipped');
-  expect(await window.evaluate('document.activeElement.tagName')).toBe('IFRAME');
+  expect(await findFocus()).toBe('IFRAME');
+  const focusComposer = `document.querySelector('textarea').focus()`;
+  await window.evaluate(focusComposer);
+  expect(await findFocus()).toBe('IFRAME');
+  // The user goes on typing, however long they pause.
+  await window.evaluate(`document.querySelector('iframe').remove()`);
+  await window.evaluate(focusComposer);
+  await window.keyboard.press('a');
+  expect(await findFocus()).toBe('BODY');
+  const saved = testShell.shell.dialogs.save(testShell.shell.windows.all().at(-1)!, { name: 'a' });
+  await window.getByRole('dialog').waitFor();
+  await window.keyboard.press('Enter');
+  await window.getByRole('button', { name: 'Cancel' }).click();
+  expect(await saved).toBeNull();
+  await window.click('body');
+  await window.evaluate(focusComposer);
+  expect(await findFocus()).toBe('TEXTAREA');
+});
+
+test('a view does not hear what the user types elsewhere', async () => {
+  const { window, findFocus } = await openClickedView('clinger');
+  await window.click('textarea');
+  await eventually(findFocus).toBe('IFRAME');
+  await eventually(findFocus).toBe('TEXTAREA');
+  // A busy computer reports a click only after the focus was given back.
+  const report = `dispatchEvent(new Event('framepointerdown')) && document.activeElement.tagName`;
+  expect(await window.evaluate(report)).toBe('IFRAME');
 });
 
 test('a view loads again if its application has changed while it connects', async () => {

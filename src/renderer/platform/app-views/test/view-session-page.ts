@@ -3,6 +3,7 @@ import type { AppViewDocument } from '#shared/apps/views.ts';
 import { ViewDrafts } from '../../composer/view-references.ts';
 import { draftInTask } from '../../composer/draft.ts';
 import type { RpcApi } from '../../rpc/rpc-api.ts';
+import { keepFocusWithUser } from '../../design/frame-focus.ts';
 import { ViewSession } from '../view-session.ts';
 
 /**
@@ -70,4 +71,5 @@ async function showSession(
   };
 }
 
+keepFocusWithUser();
 Object.assign(window, { showSession });

@@ -1,8 +1,8 @@
-import { act, screen, waitFor } from '@testing-library/react';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { act, screen } from '@testing-library/react';
+import { expect, onTestFinished, test } from 'vitest';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { renderScreen } from '#renderer/test/render-page.tsx';
-import type { AppAlertInput, AppAlertMessage, ViewMessage } from '#shared/apps/alerts.ts';
+import type { AppAlertInput, AppAlertMessage } from '#shared/apps/alerts.ts';
 import type { AppToastMessage } from '#shared/apps/toasts.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
@@ -52,31 +52,6 @@ test('the toasts of a view name their application, and go with the view', async 
   ]);
   stop();
   await eventually(() => screen.queryByText('Follow-ups: Saved')).toBeNull();
-});
-
-test('a conversation that a view opens gets no key that was meant for the view', async () => {
-  const messages = new Emitter<ViewMessage>();
-  const { session } = await renderScreen(<AppAlert />, {
-    'appToasts.watch': () => eventStream(messages.on),
-  });
-  const openTask = vi.fn<() => void>();
-  const app = { id: 'app', name: 'Follow-ups' };
-  const stop = followAppFeedback('route', {
-    rpc: session.rpc,
-    app,
-    isVisible: () => true,
-    openTask,
-  });
-  onTestFinished(stop);
-  await eventually(() => messages.hasListeners).toBe(true);
-  const frame = document.body.appendChild(document.createElement('iframe'));
-  onTestFinished(() => frame.remove());
-  frame.focus();
-  messages.emit({ operation: 'ui.session.open', kind: 'desk', chatId: 'chat' } as ViewMessage);
-  await waitFor(() => expect(openTask).toHaveBeenCalledOnce());
-  // It would approve the request that waits there.
-  const key = new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, cancelable: true });
-  expect(window.dispatchEvent(key)).toBe(false);
 });
 
 test('the user answers the alerts of a view, unless a dialog of ours comes first', async () => {

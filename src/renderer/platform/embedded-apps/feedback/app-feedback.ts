@@ -1,7 +1,6 @@
 import type { OpenedTask, ViewMessage } from '#shared/apps/alerts.ts';
 import type { AppToastChange, AppToastInput } from '#shared/apps/toasts.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import { endTypingInFrame } from '../typing-in-frame.ts';
 import { toast } from '../../design/toast.tsx';
 import { withLabel } from '../../locale/format.ts';
 import { createPageLogger } from '../../logging/page-logger.ts';
@@ -78,15 +77,11 @@ export function followAppFeedback(routeId: string, view: FollowedView): Dispose 
   const receive = (message: ViewMessage): void => {
     if (message.operation === 'ui.session.open') {
       // A hidden view must not take the user away from what they do.
-      if (!view.isVisible()) return;
-      endTypingInFrame();
-      openTask(message);
+      if (view.isVisible()) openTask(message);
       return;
     }
     if (message.operation === 'chat.clearActiveSession') {
-      if (!view.isVisible()) return;
-      endTypingInFrame();
-      view.startConversation?.();
+      if (view.isVisible()) view.startConversation?.();
       return;
     }
     if (message.operation === 'chat.setAgentDockWidth') {
