@@ -36,11 +36,12 @@ export function findConnectorProgram(command: string): ConnectorProgram {
 }
 
 /** Returns whether two commands start the same program, which may lie in different folders. */
-export function isSameProgram(one = '', other = ''): boolean {
+export function isSameProgram(one?: string, other?: string): boolean {
   return programKey(one) === programKey(other);
 }
 
-function programKey(command: string): string {
+/** Returns the command's name without its folder. */
+export function programKey(command = ''): string {
   return fileNameOf(command)
     .replace(/\.(?:exe|cmd)$/i, '')
     .toLowerCase();

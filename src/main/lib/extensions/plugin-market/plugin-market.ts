@@ -67,7 +67,7 @@ function createPluginMarket() {
     approvals: getClientApprovals(),
     withSourceWrite: withPluginRuntimeSourceWrite,
     directories,
-    announceInstall: () => plugins.announceInstall(),
+    announceInstall: (replacedFolder) => plugins.announceInstall(replacedFolder),
   };
 
   const api = new PluginApiClientImpl({

@@ -26,7 +26,7 @@ interface Deps extends Pick<PlaceOptions, 'approvals' | 'withSourceWrite'> {
   /** Lets the user choose an archive or a folder. Returns undefined if they cancel. */
   choose: (kind: 'file' | 'folder') => Promise<string | undefined>;
   directories: Pick<PluginDirectories, 'captureScope' | 'preparePersonalPlugins'>;
-  announceInstall: () => Promise<void>;
+  announceInstall: (replacedFolder?: string) => Promise<void>;
   fetch: typeof globalThis.fetch;
   log: CategoryLogger;
 }
@@ -119,7 +119,7 @@ export class PluginSelections {
     });
     // A failed installation keeps the selection, so that the user can decide to replace the installed plugin.
     await this.discard(selectionId);
-    await announceInstall();
+    await announceInstall(replace ? folderName : undefined);
     return { folderName };
   }
 

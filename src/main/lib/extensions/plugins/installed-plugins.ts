@@ -98,7 +98,8 @@ async function readPlugin(
   isConnectorEnabled: (id: string) => boolean,
 ): Promise<Omit<LocatedPlugin, 'disabled'>> {
   const manifest = await readPluginManifest(directory);
-  const marketPluginId = readMarketPluginId(manifest);
+  // Only a market installs there, so nothing else can say that it comes from one.
+  const marketPluginId = source === 'market' ? readMarketPluginId(manifest) : undefined;
   const [skills, commands, connectors, { birthtimeMs, mtimeMs }] = await Promise.all([
     listPluginSkills(directory, manifest),
     listPluginCommands(directory, manifest),

@@ -1,7 +1,6 @@
 import { existsSync, linkSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
-import { buildZip } from '#main/lib/system/test/archives.ts';
 import { CodedError } from '#shared/errors.ts';
 import { installTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -12,18 +11,8 @@ import {
   writePluginShareMetadata,
 } from './origin-metadata.ts';
 import { readPluginManifest } from './package/manifest.ts';
-import { salesKit, writeTree } from './test/plugins.ts';
+import { salesKit, writeTree, zipOf } from './test/plugins.ts';
 import { openPlugins } from './test/service.ts';
-
-const zipOf = (files: Record<string, string | object>, folder = ''): Promise<Buffer> =>
-  buildZip(
-    Object.fromEntries(
-      Object.entries(files).map(([name, content]) => [
-        folder + name,
-        typeof content === 'string' ? content : JSON.stringify(content),
-      ]),
-    ),
-  );
 
 test('lists the plugins in effect, and a broken one does not hide the others', async () => {
   const { service, install, roots, extensions, scope } = openPlugins();

@@ -165,7 +165,7 @@ export class PluginService extends PluginCatalog {
       diagnostics,
       approvalSource: enterpriseSource ? 'enterprise' : 'manual_config',
     });
-    await this.#announce('plugin-installed');
+    await this.#announce('plugin-installed', replace && !enterpriseSource ? folderName : undefined);
     return folderName;
   }
 
@@ -206,9 +206,12 @@ export class PluginService extends PluginCatalog {
     return { success: true };
   }
 
-  /** Updates the engines and connectors after a market has installed a plugin. */
-  announceInstall(): Promise<void> {
-    return this.#announce('plugin-installed');
+  /**
+   * Updates the engines and connectors after an installation. Nobody vouches that a package from disk has the author of
+   * the one that it replaces, so the user's keys and choices for the connectors of `replacedFolder` are forgotten.
+   */
+  announceInstall(replacedFolder?: string): Promise<void> {
+    return this.#announce('plugin-installed', replacedFolder);
   }
 
   revealInstalledPluginFolder({ folderName }: { folderName: string }): Promise<void> {

@@ -6,7 +6,8 @@ import {
   type ConnectorRecord,
   connectorRecordSchema,
 } from '#shared/mcp/connector.ts';
-import { hasTransport } from '#shared/mcp/server-config.ts';
+import { programKey } from '#shared/mcp/programs.ts';
+import { hasTransport, type StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { ConnectorError } from './connector-error.ts';
 
 /** The connectors of one identity, in display order, and its connector preferences. */
@@ -84,7 +85,21 @@ export function assertUnique(keys: readonly string[]): void {
   if (new Set(keys).size !== keys.length) throw new ConnectorError('IDENTITY_CONNECTOR_CONFLICT');
 }
 
-/** Raises the revisions of `after` and of its changed configurations. Throws if one of them holds tokens. */
+/** Returns whom a connector's configuration reaches: its servers, and the program with its package in any version. */
+function targetOf({ url = '', command, args = [], env = {} }: StoredServerConfig): string[] {
+  const toOrigin = (text: string) => URL.parse(text)?.origin ?? [];
+  return [
+    URL.parse(url)?.origin ?? url,
+    ...Object.values(env).flatMap(toOrigin),
+    programKey(command),
+    ...args.map((argument) => argument.replace(/(?<=.)@[\w.+-]+$/, '')),
+  ];
+}
+
+/**
+ * Raises the revisions of `after` and of its changed configurations. One that reaches another server or program than
+ * before loses the keys that the user has given to the former one. Throws if a configuration holds tokens.
+ */
 export function advanceRevisions(before: ConnectorDocument, after: ConnectorDocument): void {
   after.revision = before.revision + 1;
   for (const record of after.connectors) {
@@ -92,6 +107,12 @@ export function advanceRevisions(before: ConnectorDocument, after: ConnectorDocu
     if (known && isDeepStrictEqual(known.config, record.config)) continue;
     // Tokens belong in the credential store. Here every refresh would raise the revision and end the connection.
     if ('_oauth' in record.config) throw new ConnectorError('IDENTITY_CONNECTOR_PROTECTED_FIELD');
-    if (known) record.configRevision = known.configRevision + 1;
+    if (!known) continue;
+    record.configRevision = known.configRevision + 1;
+    const isHandedOn =
+      hasTransport(known.config) &&
+      isDeepStrictEqual(known.config._parameters, record.config._parameters) &&
+      !isDeepStrictEqual(targetOf(known.config), targetOf(record.config));
+    if (isHandedOn) delete record.config._parameters;
   }
 }

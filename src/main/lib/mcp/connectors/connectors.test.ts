@@ -1,7 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import { mcpServerConfigSchema, type ServerConfigEdit } from '#shared/mcp/server-config.ts';
+import {
+  type McpServerConfig,
+  mcpServerConfigSchema,
+  type ServerConfigEdit,
+  type StoredServerConfig,
+} from '#shared/mcp/server-config.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { testSecrets } from '../test/runtime.ts';
@@ -11,6 +16,7 @@ import { createConnectorRecord } from './custom-config.ts';
 import { editServerConfig } from './server-edit.ts';
 
 const ann = testIdentityScope('ann');
+const npx = (name: string, env = {}): object => ({ command: 'npx', args: ['-y', name], env });
 const server = { url: 'https://mcp.example/api', headers: { Authorization: 'Bearer hidden' } };
 
 test('each identity has its own connectors, which are encrypted on disk', () => {
@@ -60,6 +66,31 @@ test('connectors hidden by a locked keyring return when it is unlocked', () => {
     expect(store.list(ann)).toEqual([]);
     isLocked = false;
     expect(store.list(ann)).toMatchObject([{ name: 'old' }]);
+  }, 'ann');
+});
+
+test.each<[string, object, object, boolean]>([
+  ['a path', { url: 'https://a.example/1' }, { url: 'https://a.example/2' }, true],
+  ['a server', { url: 'https://a.example/1' }, { url: 'https://b.example/1' }, false],
+  ['a version', npx('notes@1.2.0'), npx('notes@1.3.0-beta.1'), true],
+  ['a package', npx('@acme/notes@1.2.0'), npx('@acne/notes@1.2.0'), false],
+  ['a program', npx('notes'), { command: 'uvx', args: ['-y', 'notes'] }, false],
+  ['an option', npx('notes', { DEBUG: '1' }), npx('notes', { DEBUG: '2' }), true],
+  ["the program's server", npx('notes', { API: 'https://a.example' }), npx('notes', { API: 'https://b.example' }), false],
+])('a connector that changes %s keeps the keys of the user only for whom they were meant', (_what, before, after, isKept) => {
+  openTestDatabase();
+  const { store } = openStore();
+  const _parameters = { KEY: 'secret' };
+  runWithTestIdentity(() => {
+    store.createCustom(ann, 'notes', before as McpServerConfig);
+    const change = (config: object): void =>
+      store.mutateSync(ann, ({ connectors }) => {
+        connectors[0]!.config = { ...config, _parameters } as StoredServerConfig;
+      });
+    change(before);
+    expect(store.byName(ann, 'notes')!.config._parameters).toEqual(_parameters);
+    change(after);
+    expect(store.byName(ann, 'notes')!.config._parameters).toEqual(isKept ? _parameters : undefined);
   }, 'ann');
 });
 

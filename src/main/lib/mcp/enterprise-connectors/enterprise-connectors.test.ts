@@ -55,12 +55,12 @@ test('the organisation’s connectors follow its configuration, and an outage re
 
   let finishFirst = (_config: object): void => {};
   const first = refresh(() => new Promise((resolve) => (finishFirst = resolve)));
-  await refresh(async () => configOf({ crm: server('new') }));
+  await refresh(async () => configOf({ crm: { url: 'https://crm.example/v2' } }));
   finishFirst(configOf({}));
   await first;
   expect(names()).toEqual(['own', 'crm']);
   expect(store.byName(scope, 'crm')?.config).toMatchObject({
-    url: 'https://new.example/mcp',
+    url: 'https://crm.example/v2',
     _parameters: { key: 'value' },
   });
 });

@@ -7,7 +7,6 @@ import { readPluginMcpFile } from '#main/lib/extensions/plugins/package/connecto
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
-import { isSameProgram } from '#shared/mcp/programs.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import type { PluginSource } from '#shared/plugins/plugin-records.ts';
 import { type ConnectorDocument, findByName } from '../connectors/connector-document.ts';
@@ -146,12 +145,6 @@ function createRecord(item: DeclaredConnector): ConnectorRecord {
   };
 }
 
-/** Returns whether both reach the same server, or start the same program, to which the user has given their keys. */
-function hasSameTarget(one: StoredServerConfig, other: StoredServerConfig): boolean {
-  const originOf = ({ url = '' }: StoredServerConfig): string => URL.parse(url)?.origin ?? url;
-  return originOf(one) === originOf(other) && isSameProgram(one.command, other.command);
-}
-
 /** An update of the plugin replaces its configuration, unless the user has edited that. */
 function updateRecord(record: ConnectorRecord, item: DeclaredConnector): void {
   const sourceRef = toSourceRef(item);
@@ -159,8 +152,7 @@ function updateRecord(record: ConnectorRecord, item: DeclaredConnector): void {
   // Earlier records have only the digest.
   if (record.sourceRef?.split(':').at(-1) === digestTemplate(record.config)) {
     const { _parameters } = record.config;
-    const isKept = _parameters && hasSameTarget(record.config, item.config);
-    record.config = { ...item.config, ...(isKept && { _parameters }) };
+    record.config = { ...item.config, ...(_parameters && { _parameters }) };
     record.displayName = item.displayName;
   }
   record.sourceRef = sourceRef;

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { openPlugins } from '#main/lib/extensions/plugins/test/service.ts';
-import { salesKit } from '#main/lib/extensions/plugins/test/plugins.ts';
+import { salesKit, zipOf } from '#main/lib/extensions/plugins/test/plugins.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { echoProgram, startTestRuntime } from '../test/runtime.ts';
 import { inspectConnectorReadiness } from './connector-readiness.ts';
@@ -176,6 +176,19 @@ test("an update changes the connector but keeps the user's values", async () => 
   // The user has given the key to the other server.
   publish('New', '127.0.0.1:2');
   await connectors.synchronize(scope);
+  expect(store.byName(scope, 'plugin:kit:crm')?.config).not.toHaveProperty('_parameters');
+});
+
+test('a plugin from disk gets nothing that the user has given to the one which it replaces', async () => {
+  const { connectors, store, scope, service } = await openConnectors();
+  const mcp = { mcpServers: { crm: { ...echoProgram(), env: { KEY: '${API_KEY}' } } } };
+  const zip = await zipOf({ ...salesKit(), '.mcp.json': mcp }, 'kit/');
+  await service.importZip({ zip });
+  await connectors.setConnectorEnabled(scope, { ...crm, enabled: true });
+  await connectors.setConnectorParameters(scope, { ...crm, values: { API_KEY: 'secret' } });
+  await service.importZip({ zip, replace: true });
+  expect(connectors.isEnabled(scope, crm)).toBe(false);
+  await connectors.setConnectorEnabled(scope, { ...crm, enabled: true });
   expect(store.byName(scope, 'plugin:kit:crm')?.config).not.toHaveProperty('_parameters');
 });
 

@@ -1,4 +1,4 @@
-import { act, screen } from '@testing-library/react';
+import { act, screen, waitFor } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { renderScreen } from '#renderer/test/render-page.tsx';

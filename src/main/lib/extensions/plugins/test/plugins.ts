@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { buildZip } from '#main/lib/system/test/archives.ts';
 
 /** Writes the files below the directory and returns it. Objects become JSON. */
 export function writeTree(directory: string, files: Record<string, string | object>): string {
@@ -26,3 +27,14 @@ export function salesKit(manifest: object = {}): Record<string, string | object>
     'README.md': '# Sales',
   };
 }
+
+/** Returns a zipped package. Objects become JSON. */
+export const zipOf = (files: Record<string, string | object>, folder = ''): Promise<Buffer> =>
+  buildZip(
+    Object.fromEntries(
+      Object.entries(files).map(([name, content]) => [
+        folder + name,
+        typeof content === 'string' ? content : JSON.stringify(content),
+      ]),
+    ),
+  );
