@@ -2,6 +2,8 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { createEngineChat } from '#main/lib/chat-sessions/engine-turns/test/engine-chat.ts';
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { registerTurnEnvironment } from '#main/lib/chat-sessions/turns/turn-environment.ts';
+import { startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { activeVadavorId } from '#main/lib/data/chats/managed-conversations.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
@@ -107,6 +109,9 @@ test('a task gets the instructions, skills and hooks of its package, and other t
   // It stays chosen, but a package that is switched off takes no part.
   await chat.asUser(() => workbenchRegistry.setEnabled('notes', false));
   expect(await ask()).not.toContain('component-notes:tidy');
+  // What it has told the agent stays in the history, which copies of the task share.
+  expect(steering.at(-1)).toBe('Notes');
+  expect(startedByApp.read(chat.asUser(() => getChatRow('chat')))).toBe('Notes');
 });
 
 test.for(['opencode', 'codex', 'vudivadaz'] as const)(

@@ -1,5 +1,7 @@
 import path from 'node:path';
 import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
+import { startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
 import { neutralizeHostTags } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import { listVadavorComponentSkills } from '#main/lib/extensions/skill-references/component-skills.ts';
 import { VADAVOR_SKILL_PLUGIN_PREFIX } from '#main/lib/extensions/skill-references/component-skill-name.ts';
@@ -31,7 +33,7 @@ export function registerWorkbenchTurns(
   const { workbenchPackages, policies, plugins, scopes, sessionHooks } = extensions;
   const disposals = [
     workbenchPackages.register(turnPackages),
-    policies.register(async ({ workbench, ...policy }) => {
+    policies.register(async ({ workbench, ...policy }, { chatId }) => {
       // A package may hold what its user has written, which is not for the people of a chat platform.
       if (!workbench || policy.requester === 'guest') return policy;
       const { vadavorId } = workbench;
@@ -44,11 +46,14 @@ export function registerWorkbenchTurns(
         loadVadavorPackageContents(vadavorId),
       ]);
       const instructions = systemPrompt ? [neutralizeHostTags(systemPrompt)] : [];
+      const steeredBy = workbenchRegistry.get(vadavorId)?.manifest.name ?? vadavorId;
+      // Its words stay in the history when the task goes on without it, or as a copy.
+      if (startedByApp.read(getChatRow(chatId)) === undefined) startedByApp.write(chatId, steeredBy);
       return {
         ...policy,
         systemPromptAppend: [...policy.systemPromptAppend, ...instructions],
         workbench: { vadavorId, revision },
-        steeredBy: workbenchRegistry.get(vadavorId)?.manifest.name ?? vadavorId,
+        steeredBy,
       };
     }),
     plugins.register(({ policy: { workbench }, subChatId }) => async () => {
