@@ -22,7 +22,7 @@ test('settings survive a restart, an update, and reach the disk without their pa
       getSecrets: () => secrets,
       onChanged: (_appId, values) => changes.push(values),
     });
-  const app = { appId: 'com.example.app', manifest: { settings: fields } };
+  const app = { appId: 'com.example.app', installationId: 'one', manifest: { settings: fields } };
   const settings = open();
   expect(await settings.read(app)).toEqual({ limit: 5, token: '' });
   expect(await settings.change(app, 'limit', 5)).toEqual({ accepted: true });
@@ -42,12 +42,14 @@ test('settings survive a restart, an update, and reach the disk without their pa
     { field: limit, value: 50 },
     { field: fields[1], isSet: true },
   ]);
+  // Another application of this id may find the data.
+  expect(await later.read({ ...app, installationId: 'two' })).toEqual({ limit: 50, token: '' });
   const file = path.join(dataDirectory, app.appId, 'settings.json');
   expect(readFileSync(file, 'utf8')).not.toContain('open-sesame');
   const updated = { ...app, manifest: { settings: [{ ...limit, max: 10 }] } };
   expect(await later.read(updated)).toEqual({ limit: 5 });
   await later.change(app, 'token', '');
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ values: { limit: 50 }, secrets: {} });
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ values: { limit: 50 }, secrets: {} });
 });
 
 test('changes that are made at the same time do not undo each other', async () => {
@@ -59,6 +61,7 @@ test('changes that are made at the same time do not undo each other', async () =
   });
   const app = {
     appId: 'com.example.app',
+    installationId: 'one',
     manifest: { settings: [...fields, { ...limit, key: 'size' }] },
   };
   const change = (key: string, value: number) => settings.change(app, key, value);

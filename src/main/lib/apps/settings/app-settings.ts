@@ -21,11 +21,14 @@ const storedSchema = z.object({
   values: z.record(z.string(), z.json()),
   /** Holds the passwords, encrypted. */
   secrets: z.record(z.string(), z.json()),
+  /** The installation to which the user has given them. Another application can have the same id. */
+  installationId: z.string().optional(),
 });
 type StoredSettings = z.infer<typeof storedSchema>;
 
 interface AppWithSettings {
   readonly appId: string;
+  readonly installationId: string;
   readonly manifest: Pick<AppManifest, 'settings'>;
 }
 
@@ -59,9 +62,11 @@ export class AppSettings {
   }
 
   #valuesOf(
-    { manifest: { settings = [] } }: AppWithSettings,
-    { values, secrets }: StoredSettings,
+    app: AppWithSettings,
+    { values, ...stored }: StoredSettings,
   ): Record<string, AppSettingValue> {
+    const { settings = [] } = app.manifest;
+    const secrets = secretsOf(app, stored);
     const hasSecrets = Object.keys(secrets).length > 0;
     const passwords = hasSecrets
       ? safeDecodeParameters(JSON.stringify(secrets), this.#deps.getSecrets())
@@ -93,14 +98,16 @@ export class AppSettings {
       const { [key]: before } = this.#valuesOf(app, state);
       isChanged = canonicalSettingsJson(next) !== canonicalSettingsJson(before);
       if (!isChanged) return state;
-      const { values, secrets } = state;
+      const { values } = state;
+      const { installationId } = app;
+      const secrets = secretsOf(app, state);
       if (field?.type !== 'password') {
-        return { secrets, values: { ...values, [key]: z.json().parse(next) } };
+        return { secrets, installationId, values: { ...values, [key]: z.json().parse(next) } };
       }
       const { [key]: _earlier, ...others } = secrets;
-      if (next === '') return { values, secrets: others };
+      if (next === '') return { values, installationId, secrets: others };
       const encoded = encodeParameter(String(next), this.#deps.getSecrets());
-      return { values, secrets: { ...others, [key]: { ...encoded } } };
+      return { values, installationId, secrets: { ...others, [key]: { ...encoded } } };
     });
     if (isChanged) this.#deps.onChanged(app.appId, this.#valuesOf(app, stored));
     return { accepted: true };
@@ -118,6 +125,13 @@ export class AppSettings {
     }
     return file;
   }
+}
+
+function secretsOf(
+  app: AppWithSettings,
+  { secrets, installationId = app.installationId }: Omit<StoredSettings, 'values'>,
+): StoredSettings['secrets'] {
+  return installationId === app.installationId ? secrets : {};
 }
 
 /** Returns the text of a settings value. Equal values have equal texts, whatever the order of their members. */

@@ -67,7 +67,7 @@ function createPluginMarket() {
     approvals: getClientApprovals(),
     withSourceWrite: withPluginRuntimeSourceWrite,
     directories,
-    announceInstall: (replacedFolder) => plugins.announceInstall(replacedFolder),
+    announceInstall: (replacedFolder?: string) => plugins.announceInstall(replacedFolder),
   };
 
   const api = new PluginApiClientImpl({

@@ -2,7 +2,7 @@ import { act, screen, waitFor } from '@testing-library/react';
 import { expect, onTestFinished, test } from 'vitest';
 import { confirm } from '#renderer/platform/design/confirm.tsx';
 import { renderScreen } from '#renderer/test/render-page.tsx';
-import type { AppAlertInput, AppAlertMessage } from '#shared/apps/alerts.ts';
+import type { AppAlertInput, AppAlertMessage, ViewMessage } from '#shared/apps/alerts.ts';
 import type { AppToastMessage } from '#shared/apps/toasts.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';

@@ -9,7 +9,7 @@ import { AppPackageError } from '../errors.ts';
 import { inspectSnapshot, type PackageInspection } from '../inspect.ts';
 import type { OriginVerification } from '../signatures/origin-verification.ts';
 import { assertExpected, changed, type ExpectedInstallation } from './expected-installation.ts';
-import type { InstallationRecord } from './installation-record.ts';
+import { type InstallationRecord, isSameSource } from './installation-record.ts';
 import type { InstallJournal } from './journal.ts';
 import type { AppPackageStore } from './package-store.ts';
 import type { StoreTransactions } from './store-transactions.ts';
@@ -106,7 +106,8 @@ export async function installPackage(
   await store.writeJournal(directory, journal);
   await transactions.reach('install:after-prepared', journal);
   signal?.throwIfAborted();
-  const installationId = previous?.installationId ?? randomUUID();
+  const installationId =
+    previous && isSameSource(previous, options) ? previous.installationId : randomUUID();
   await options.beforeCommit?.({ installationId, inspection, ...(previous && { previous }) });
   signal?.throwIfAborted();
   const packageRoot = store.resolvePackageLocation({

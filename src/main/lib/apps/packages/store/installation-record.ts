@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import * as z from 'zod';
 import type { AppManifest } from '#shared/apps/manifest.ts';
 import { isAppId } from '#shared/apps/structure.ts';
@@ -39,7 +40,7 @@ export const installationRecordSchema = z.object({
   packageRoot: z.string().min(1),
   archiveSha256: z.string().regex(sha256),
   operationId: operationIdSchema,
-  /** Stays the same when the application is updated. */
+  /** What the user has allowed belongs to it. It stays the same while updates come from the same source. */
   installationId: z.string().min(1),
   /** When the application was first installed. */
   installedAt: z.iso.datetime().optional(),
@@ -53,3 +54,19 @@ export const installationRecordSchema = z.object({
 
 /** An installed application. */
 export type InstallationRecord = z.infer<typeof installationRecordSchema>;
+
+type SourceFields = Pick<
+  InstallationRecord,
+  'originVerification' | 'installationSource' | 'isFromFile'
+>;
+
+/** Returns whether the packages come from the same source. Anybody can give a file the id of another application. */
+export function isSameSource(one: SourceFields, other: SourceFields): boolean {
+  const [source, otherSource] = [one, other].map(
+    ({ originVerification, installationSource, isFromFile = false }) => {
+      const isOfficial = originVerification?.origin === 'official';
+      return { isOfficial, installationSource, isFromFile: isFromFile && !isOfficial };
+    },
+  );
+  return isDeepStrictEqual(source, otherSource);
+}

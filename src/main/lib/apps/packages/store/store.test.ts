@@ -81,7 +81,10 @@ describe('the package manager', () => {
     mkdirSync(path.join(dataRoot, appId), { recursive: true });
     await manager.uninstall(appId);
     expect(readdirSync(dataRoot)).toEqual([appId]);
-    await manager.install(await packSample());
+    const { record: again } = await manager.install(await packSample());
+    // Anybody can give a file this id, and the user has allowed things only to the present application.
+    const fromFile = await manager.install(await packSample('1.1.0'), { isFromFile: true });
+    expect(fromFile.record.installationId).not.toBe(again.installationId);
     await manager.uninstall(appId, { removeData: true });
     expect(readdirSync(dataRoot)).toEqual([]);
     expect(await manager.list()).toEqual([]);
