@@ -118,7 +118,8 @@ export function createDialogKit(): DialogKit {
         document.documentElement.append(host);
         // The next keys are meant for the frame, even if it has opened the dialog. They must confirm nothing.
         if (document.documentElement.hasAttribute('data-user-in-frame')) {
-          for (const field of dialog.querySelectorAll('[autofocus]')) field.removeAttribute('autofocus');
+          for (const field of dialog.querySelectorAll('[autofocus]'))
+            field.removeAttribute('autofocus');
           dialog.autofocus = true;
         }
         dialog.showModal();

@@ -1,5 +1,7 @@
 import type { Dispose } from '#shared/async/disposable.ts';
 
+type Focus = (this: HTMLElement, options?: FocusOptions) => void;
+
 /** The page learns of a click in a frame a little later than the focus moves there. */
 const clickReportMs = 250;
 /** On a busy computer, it takes longer. */
@@ -50,7 +52,7 @@ export function returnFromFrame(): void {
 export function keepFocusWithUser(): Dispose {
   const ending = new AbortController();
   const { prototype } = HTMLElement;
-  const { focus } = prototype;
+  const { value: focus } = Object.getOwnPropertyDescriptor(prototype, 'focus') as { value: Focus };
   // Only the application's own browser, whose pages have no port, tells what happens in frames.
   const hearsClicks = window.location.port === '';
   /** Where the user was last. */

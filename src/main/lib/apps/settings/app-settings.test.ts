@@ -49,7 +49,10 @@ test('settings survive a restart, an update, and reach the disk without their pa
   const updated = { ...app, manifest: { settings: [{ ...limit, max: 10 }] } };
   expect(await later.read(updated)).toEqual({ limit: 5 });
   await later.change(app, 'token', '');
-  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ values: { limit: 50 }, secrets: {} });
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({
+    values: { limit: 50 },
+    secrets: {},
+  });
 });
 
 test('changes that are made at the same time do not undo each other', async () => {

@@ -76,23 +76,33 @@ test.each<[string, object, object, boolean]>([
   ['a package', npx('@acme/notes@1.2.0'), npx('@acne/notes@1.2.0'), false],
   ['a program', npx('notes'), { command: 'uvx', args: ['-y', 'notes'] }, false],
   ['an option', npx('notes', { DEBUG: '1' }), npx('notes', { DEBUG: '2' }), true],
-  ["the program's server", npx('notes', { API: 'https://a.example' }), npx('notes', { API: 'https://b.example' }), false],
-])('a connector that changes %s keeps the keys of the user only for whom they were meant', (_what, before, after, isKept) => {
-  openTestDatabase();
-  const { store } = openStore();
-  const _parameters = { KEY: 'secret' };
-  runWithTestIdentity(() => {
-    store.createCustom(ann, 'notes', before as McpServerConfig);
-    const change = (config: object): void =>
-      store.mutateSync(ann, ({ connectors }) => {
-        connectors[0]!.config = { ...config, _parameters } as StoredServerConfig;
-      });
-    change(before);
-    expect(store.byName(ann, 'notes')!.config._parameters).toEqual(_parameters);
-    change(after);
-    expect(store.byName(ann, 'notes')!.config._parameters).toEqual(isKept ? _parameters : undefined);
-  }, 'ann');
-});
+  [
+    "the program's server",
+    npx('notes', { API: 'https://a.example' }),
+    npx('notes', { API: 'https://b.example' }),
+    false,
+  ],
+])(
+  'a connector that changes %s keeps the keys of the user only for whom they were meant',
+  (_what, before, after, isKept) => {
+    openTestDatabase();
+    const { store } = openStore();
+    const _parameters = { KEY: 'secret' };
+    runWithTestIdentity(() => {
+      store.createCustom(ann, 'notes', before as McpServerConfig);
+      const change = (config: object): void =>
+        store.mutateSync(ann, ({ connectors }) => {
+          connectors[0]!.config = { ...config, _parameters } as StoredServerConfig;
+        });
+      change(before);
+      expect(store.byName(ann, 'notes')!.config._parameters).toEqual(_parameters);
+      change(after);
+      expect(store.byName(ann, 'notes')!.config._parameters).toEqual(
+        isKept ? _parameters : undefined,
+      );
+    }, 'ann');
+  },
+);
 
 test('a change is stored whole or not at all', () => {
   openTestDatabase();

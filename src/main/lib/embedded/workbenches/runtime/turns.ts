@@ -48,7 +48,8 @@ export function registerWorkbenchTurns(
       const instructions = systemPrompt ? [neutralizeHostTags(systemPrompt)] : [];
       const steeredBy = workbenchRegistry.get(vadavorId)?.manifest.name ?? vadavorId;
       // Its words stay in the history when the task goes on without it, or as a copy.
-      if (startedByApp.read(getChatRow(chatId)) === undefined) startedByApp.write(chatId, steeredBy);
+      if (startedByApp.read(getChatRow(chatId)) === undefined)
+        startedByApp.write(chatId, steeredBy);
       return {
         ...policy,
         systemPromptAppend: [...policy.systemPromptAppend, ...instructions],
