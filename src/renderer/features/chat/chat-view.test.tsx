@@ -171,28 +171,35 @@ it('approves no card that has only just appeared', async () => {
   expect(respond.mock.lastCall?.[0]).toMatchObject({ toolUseId: 'rm', approved: true });
 });
 
-it('approves nothing by the keys that the user types for a frame, even if the frame goes', async () => {
-  onTestFinished(keepFocusWithUser());
-  const respond = vi.fn<(response: object) => boolean>(() => true);
-  const frame = document.body.appendChild(document.createElement('iframe'));
-  onTestFinished(() => frame.remove());
-  frame.focus();
-  const { user } = await openChat({
-    'agent.getSnapshot': () => running,
-    'agent.getPendingInteractions': () => [approvalOf(runsCommand)],
-    'agent.respond': respond,
-  });
-  await screen.findByRole('alertdialog', { name: 'Run a command' });
-  const now = vi.spyOn(performance, 'now');
-  now.mockReturnValue(performance.now() + 60_000);
-  frame.remove();
-  await user.keyboard('a{Enter}{Control>}{Enter}{/Control}{Escape}');
-  expect(document.activeElement).toBe(document.body);
-  expect(respond).not.toHaveBeenCalled();
-  await user.click(screen.getByRole('textbox', { name: 'Message' }));
-  await user.keyboard('{Control>}{Enter}{/Control}');
-  expect(respond).toHaveBeenCalledOnce();
-});
+it.each([
+  ['a frame', '<iframe></iframe>'],
+  ['an embedded site', '<div data-guest-slot="site"><textarea></textarea></div>'],
+])(
+  'approves nothing by the keys that the user types for %s, even if it goes',
+  async (_what, page) => {
+    onTestFinished(keepFocusWithUser());
+    const respond = vi.fn<(response: object) => boolean>(() => true);
+    const frame = document.body.appendChild(document.createElement('div'));
+    onTestFinished(() => frame.remove());
+    frame.innerHTML = page;
+    frame.querySelector<HTMLElement>('iframe, textarea')!.focus();
+    const { user } = await openChat({
+      'agent.getSnapshot': () => running,
+      'agent.getPendingInteractions': () => [approvalOf(runsCommand)],
+      'agent.respond': respond,
+    });
+    await screen.findByRole('alertdialog', { name: 'Run a command' });
+    const now = vi.spyOn(performance, 'now');
+    now.mockReturnValue(performance.now() + 60_000);
+    frame.remove();
+    await user.keyboard('a{Enter}{Control>}{Enter}{/Control}{Escape}');
+    expect(document.activeElement).toBe(document.body);
+    expect(respond).not.toHaveBeenCalled();
+    await user.click(screen.getByRole('textbox', { name: 'Message' }));
+    await user.keyboard('{Control>}{Enter}{/Control}');
+    expect(respond).toHaveBeenCalledOnce();
+  },
+);
 
 it('queues a text that was begun before the approval appeared, and takes the next as a refusal', async () => {
   const respond = vi.fn<(response: object) => boolean>(() => true);
