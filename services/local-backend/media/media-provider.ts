@@ -5,7 +5,11 @@ import type { MediaServer, MediaStatus } from '#shared/media-service.ts';
 
 type Request = Record<string, unknown>;
 /** A server, and the way to reach it. */
-type ReachableServer = MediaServer & { fetch: typeof fetch };
+type ReachableServer = MediaServer & {
+  fetch: typeof fetch;
+  /** Reaches only public addresses. */
+  fetchPublic: (url: string, init: RequestInit) => Promise<Response>;
+};
 type Generate = (
   server: ReachableServer,
   request: Request,
@@ -36,7 +40,9 @@ export function listOperations(server: MediaServer | null | undefined): Map<stri
 }
 
 /** Checks the address and the key without generating anything. Servers without a model list pass. */
-export async function tryServer(server: ReachableServer): Promise<MediaStatus['failure']> {
+export async function tryServer(
+  server: Omit<ReachableServer, 'fetchPublic'>,
+): Promise<MediaStatus['failure']> {
   const response = await send(server, 'models', { signal: AbortSignal.timeout(10_000) }).catch(
     () => undefined,
   );
@@ -62,7 +68,10 @@ async function generateImages(
     : await call(server, 'images/generations', signal, fields);
   const outputs = imagesSchema.parse(await response.json()).data.map(async ({ b64_json, url }) => {
     if (b64_json) return Buffer.from(b64_json, 'base64');
-    return readBytes(await requireOk(await server.fetch(url ?? '', { signal })));
+    // The server may name its own files, and those on the web, but nothing else in the user's network.
+    const isOwn = URL.parse(url ?? '')?.origin === new URL(server.url).origin;
+    const get = isOwn ? server.fetch : server.fetchPublic;
+    return readBytes(await requireOk(await get(url ?? '', { signal, redirect: 'error' })));
   });
   return Promise.all(outputs);
 }
@@ -123,10 +132,14 @@ async function call(
   return requireOk(await send(server, path, { method: 'POST', signal, ...content }));
 }
 
-function send(server: ReachableServer, path: string, init: RequestInit): Promise<Response> {
+function send(
+  server: Omit<ReachableServer, 'fetchPublic'>,
+  path: string,
+  init: RequestInit,
+): Promise<Response> {
   const { url, apiKey } = server;
   const address = new URL(url);
-  address.pathname = `${address.pathname.replace(/\/+$/, '') || '/v1'}/${path}`;
+  address.pathname = `${address.pathname.replace(/(?<!\/)\/+$/, '') || '/v1'}/${path}`;
   const headers = new Headers(init.headers);
   if (apiKey) headers.set('authorization', `Bearer ${apiKey}`);
   // A redirect would carry the request to another server.

@@ -101,7 +101,12 @@ export class MediaService {
     const task: Task = { identityId: identity.id, status: 'processing', outputs: [] };
     this.#tasks.set(id, task);
     setTimeout(() => this.#tasks.delete(id), keepTaskMs).unref();
-    const reachable = { ...server, fetch: this.#connections.fetchBy(call, maxOutputBytes) };
+    const reachable = {
+      ...server,
+      fetch: this.#connections.fetchBy(call, maxOutputBytes),
+      fetchPublic: (url: string, init: RequestInit) =>
+        this.#connections.fetchPublic(call, url, init),
+    };
     generate(reachable, request, AbortSignal.timeout(generationTimeoutMs)).then(
       (outputs) => Object.assign(task, { status: 'completed', outputs }),
       (error: unknown) => Object.assign(task, { status: 'failed', error: errorMessage(error) }),

@@ -128,10 +128,12 @@ test.each([
 test('a task that cannot be carried out as asked fails with the reason', async () => {
   const { generate } = await connectServer([
     429,
+    { data: [{ url: 'http://127.0.0.1:1/private.png' }] },
     { id: 'v', status: 'failed', error: { message: 'Too dark' } },
   ]);
   const failures = [
     ['image-model-a/generation', {}, 'The media server answered 429'],
+    ['image-model-a/generation', {}, 'is on this computer or its local network'],
     ['image-model-a/edit', { images: ['https://example.com/a.png'] }, 'takes images as files'],
     ['video-model-a/text-to-video', { resolution: '4k' }, 'cannot set resolution'],
     ['video-model-a/text-to-video', {}, 'Too dark'],
