@@ -117,6 +117,16 @@ test('reads tables only, since a view in the place of one may never end', async 
   expect(() => count(snapshot.database)).toThrow('no such table: notes');
 });
 
+test('reads no columns that are computed, which may never end', async () => {
+  const { file, database, directory } = createSource('delete');
+  // Each row takes seconds.
+  database.exec(`CREATE TABLE endless (id INTEGER, text TEXT AS (
+      length(replace(hex(zeroblob(100000000)), '0', 'ab'))));
+    CREATE INDEX both ON endless (id, text) WHERE id > 1; INSERT INTO endless (id) VALUES (1)`);
+  await using snapshot = await openDatabaseSnapshot(file, { directory });
+  expect(snapshot.database.prepare('SELECT * FROM endless').all()).toEqual([{ id: 1 }]);
+});
+
 test('the next start removes the copy of a killed import', async () => {
   const { file, directory } = createSource('wal');
   await using _killed = await openDatabaseSnapshot(file, { directory });

@@ -62,7 +62,7 @@ export async function openDatabaseSnapshot(
     database = new Database(copy);
     database.pragma('journal_mode = MEMORY');
     database.pragma('synchronous = OFF');
-    dropViews(database);
+    dropComputedData(database);
     const opened = database;
     return {
       database,
@@ -79,14 +79,26 @@ export async function openDatabaseSnapshot(
   }
 }
 
-/** A view can stand in the place of a table, and compute without end. */
-function dropViews(database: Database.Database): void {
-  const views = database
-    .prepare<[], string>(
-      `SELECT format('DROP VIEW "%w"', name) FROM sqlite_schema WHERE type = 'view'`,
-    )
-    .pluck();
-  for (const statement of views.all()) database.exec(statement);
+/** Views and columns that are computed when they are read can stand in the place of stored data, and take for ever. */
+const computedData = [
+  `SELECT format('DROP VIEW "%w"', name) FROM sqlite_schema WHERE type = 'view'`,
+  // An index keeps its columns from being dropped.
+  `SELECT format('DROP INDEX "%w"', name) FROM sqlite_schema
+    WHERE type = 'index' AND sql IS NOT NULL AND tbl_name IN (SELECT "table" FROM computed)`,
+  `SELECT format('ALTER TABLE "%w" DROP COLUMN "%w"', "table", "column") FROM computed`,
+];
+
+function dropComputedData(database: Database.Database): void {
+  database.exec(`CREATE TEMP VIEW computed AS
+    SELECT tables.name AS "table", columns.name AS "column"
+    FROM main.sqlite_schema AS tables, pragma_table_xinfo(tables.name) AS columns
+    WHERE tables.type = 'table' AND tables.sql NOT LIKE 'CREATE VIRTUAL%' AND columns.hidden = 2`);
+  for (const selection of computedData) {
+    for (const statement of database.prepare<[], string>(selection).pluck().all()) {
+      database.exec(statement);
+    }
+  }
+  database.exec('DROP VIEW temp.computed');
 }
 
 /** Translates what SQLite and the file system report about a source. Returns other errors as they are. */
