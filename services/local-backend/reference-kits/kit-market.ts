@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
-import { parse } from 'yaml';
 import * as z from 'zod';
+import { parseShortYaml } from '#platform/system/short-yaml.ts';
 import {
   ecommerceApiPath,
   type MarketCategory,
@@ -147,7 +147,7 @@ function readKit(id: string, directory: string): OfferedKit | undefined {
 
 function parseHeader(header: string): unknown {
   try {
-    return parse(header);
+    return parseShortYaml(header);
   } catch {
     return undefined;
   }
