@@ -135,7 +135,7 @@ async function* walkTar(file: string): AsyncGenerator<Item> {
       yield {
         entry: {
           index: index++,
-          name: isDirectory ? entry.path.replace(/\/*$/, '/') : entry.path,
+          name: isDirectory ? entry.path.replace(/(?<!\/)\/*$/, '/') : entry.path,
           size: entry.size,
           mode: mode | ((entry.mode ?? 0) & 0o777),
           ...(entry.linkpath && { linkTarget: entry.linkpath }),

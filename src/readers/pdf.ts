@@ -32,7 +32,7 @@ export function readPageText(page: PDFiumPage): string {
   return page
     .getText()
     .replaceAll(joinedWord, '')
-    .replaceAll(/[ \t]*\r?\n/g, '\n')
+    .replaceAll(/(?<![ \t])[ \t]*\r?\n/g, '\n')
     .trim();
 }
 

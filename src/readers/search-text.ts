@@ -22,10 +22,10 @@ export function scanOfficeFile(file: string): string {
   }).join('\n');
 }
 
-const sharedString = /<(?:\w+:)?si[ >].*?<\/(?:\w+:)?si>/gs;
+const sharedString = /<(?:\w+:)?si[ >].*?(?:<\/(?:\w+:)?si>|$)/gs;
 const textOrBreak =
-  /<(?:\w+:)?t(?: [^>]*)?>([^<]*)<|<(?:\w+:)?(?:tab|br|cr)(?: [^>]*)?\/>|<\/(?:\w+:)?p>/g;
-const cellOrEnd = /<(?:\w+:)?c((?: [^>]*)?[^/>])?>(.*?)<\/(?:\w+:)?c>|<\/(?:\w+:)?row>/gs;
+  /<(?:\w+:)?t(?: [^<>]*)?>([^<]*)<|<(?:\w+:)?(?:tab|br|cr)(?: [^<>]*)?\/>|<\/(?:\w+:)?p>/g;
+const cellOrEnd = /<(?:\w+:)?c((?: [^<>]*)?[^/<>])?>(.*?)(?:<\/(?:\w+:)?c>|$)|<\/(?:\w+:)?row>/gs;
 
 function scanParagraphs(xml: string): string {
   let text = '';
@@ -64,11 +64,11 @@ function scanSheet(
 
 /** Returns the numbers of the cell styles that show a date. */
 function findDateStyles(styles: string): Set<number> {
-  const formats = [...styles.matchAll(/<(?:\w+:)?numFmt ([^>]*)>/g)]
+  const formats = [...styles.matchAll(/<(?:\w+:)?numFmt ([^<>]*)>/g)]
     .filter(([, format = '']) => /formatCode="(?:[^"]*[^\w"])?[dy]+\W/i.test(format))
     .map(([, format = '']) => / ?numFmtId="(\d+)"/.exec(format)?.[1]);
-  const list = /<(?:\w+:)?cellXfs.*?<\/(?:\w+:)?cellXfs>/s.exec(styles)?.[0] ?? '';
-  const ids = [...list.matchAll(/<(?:\w+:)?xf [^>]*?numFmtId="(\d+)"/g)].map(([, id]) => id);
+  const list = /<(?:\w+:)?cellXfs.*?(?:<\/(?:\w+:)?cellXfs>|$)/s.exec(styles)?.[0] ?? '';
+  const ids = [...list.matchAll(/<(?:\w+:)?xf [^<>]*?numFmtId="(\d+)"/g)].map(([, id]) => id);
   const isDate = (id?: string): boolean => /^(?:1[4-7]|22)$/.test(id ?? '') || formats.includes(id);
   return new Set(ids.flatMap((id, index) => (isDate(id) ? [index] : [])));
 }

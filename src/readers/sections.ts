@@ -89,7 +89,7 @@ export function splitAtHeadings(lines: readonly string[]): Section[] {
   let isCode = false;
   for (const line of lines) {
     if (/^\s*(?:```|~~~)/.test(line)) isCode = !isCode;
-    const heading = isCode ? undefined : /^#{1,6}\s+(.+?)\s*#*$/.exec(line)?.[1];
+    const heading = isCode ? undefined : /^#{1,6}\s+(\S.*?)(?<!\s)\s*(?<!#)#*$/.exec(line)?.[1];
     if (heading) sections.push({ heading, lines: [line] });
     else sections.at(-1)?.lines.push(line);
   }

@@ -91,7 +91,7 @@ export async function searchOn(
 
 function askSearxng(address: string, { query, time_range }: SearchQuery): ProviderRequest {
   const url = new URL(address);
-  url.pathname = url.pathname.replace(/(?:\/search)?\/*$/, '/search');
+  url.pathname = url.pathname.replace(/(?:\/search)?(?<!\/)\/*$/, '/search');
   url.searchParams.set('q', query);
   url.searchParams.set('format', 'json');
   if (time_range) url.searchParams.set('time_range', time_range);

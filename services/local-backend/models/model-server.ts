@@ -28,7 +28,7 @@ export function readModelServer(settings: ModelSettings): ModelServer | undefine
   const url = variables.NUVIKWORK_MODEL_URL?.trim();
   if (!url) return undefined;
   return {
-    url: url.replace(/\/+$/, '').replace(/\/v1(\/messages)?$/, ''),
+    url: url.replace(/(?<!\/)\/+$/, '').replace(/\/v1(\/messages)?$/, ''),
     key: variables.NUVIKWORK_MODEL_KEY?.trim() ?? '',
     model: variables.NUVIKWORK_MODEL_NAME?.trim() ?? '',
     contextWindow: parseContextWindow(variables.NUVIKWORK_MODEL_CONTEXT_WINDOW?.trim()),

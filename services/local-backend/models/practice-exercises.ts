@@ -161,7 +161,7 @@ const namedFolders = [
 function folderIn(question: string): string {
   const names = namedFolders.flatMap((pattern) => pattern.exec(question)?.[1] ?? []);
   const name = names.find((found) => !/^(?:this|the|that|same|这个|该|此)$|\.\./i.test(found));
-  return name ? `${name.replace(/[./]+$/, '')}/` : '';
+  return name ? `${name.replace(/(?<![./])[./]+$/, '')}/` : '';
 }
 
 /** Wraps the text in a fence of four backticks, so that a fence inside it does not end the block. */

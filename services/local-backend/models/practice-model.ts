@@ -93,5 +93,5 @@ function titleOf(description: string): string {
   const [firstLine = ''] = description.split('\n');
   const wholeWords = /^.{1,40}(?=\s|$)/u.exec(firstLine)?.[0];
   const title = wholeWords ?? Array.from(firstLine).slice(0, 40).join('');
-  return title.replace(/[\s,;:]+$/, '').trim();
+  return title.replace(/(?<![\s,;:])[\s,;:]+$/, '').trim();
 }

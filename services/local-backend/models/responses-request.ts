@@ -96,7 +96,7 @@ function toMessages(item: Item): ModelMessage[] {
 }
 
 function flatNameOf({ namespace, name }: { namespace?: string | null; name: string }): string {
-  return namespace ? `${namespace.replace(/_+$/, '')}__${name}` : name;
+  return namespace ? `${namespace.replace(/(?<!_)_+$/, '')}__${name}` : name;
 }
 
 function textOf(content: Item['content']): string {

@@ -202,7 +202,7 @@ function locate(source: string, directory: string): (file: string) => string {
   const isPrivate =
     url?.protocol === 'https:' || (url?.protocol === 'http:' && isLoopbackHost(url.hostname));
   if (!isPrivate) refuse(500, 'update_source_must_be_a_folder_or_use_https');
-  const base = `${source.replace(/\/+$/, '')}/${directory}/`;
+  const base = `${source.replace(/(?<!\/)\/+$/, '')}/${directory}/`;
   return (file) => new URL(file, base).href;
 }
 

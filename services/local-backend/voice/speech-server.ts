@@ -98,7 +98,7 @@ async function ask(
   signal: AbortSignal,
 ): Promise<Answer> {
   const address = new URL(url);
-  const base = address.pathname.replace(/(?:\/audio\/transcriptions)?\/*$/, '') || '/v1';
+  const base = address.pathname.replace(/(?:\/audio\/transcriptions)?(?<!\/)\/*$/, '') || '/v1';
   address.pathname = `${base}/audio/transcriptions`;
   const form = new FormData();
   // Every such server reads WAV.

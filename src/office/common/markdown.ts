@@ -39,7 +39,7 @@ type Alignment = 'left' | 'center' | 'right';
 
 const figure = /^[-+−–(]?[$€£¥]?\s?\d[\d.,\s]*(?:%|[kKM万亿元€])?\)?$/;
 // CommonMark does not close bold text after punctuation unless a space follows, and Chinese has no spaces.
-const chineseBold = /\*\*([^*]*[\u3000-\u303F\uFF00-\uFF60“”][^*]*)\*\*/;
+const chineseBold = /\*\*(?=[^*]*\*\*)([^*]*[\u3000-\u303F\uFF00-\uFF60“”][^*]*)\*\*/;
 
 /** Languages that write a blank here want no new line after the number. */
 const blankBeforeUnit = /(?<=\d) (?=[%‰€$£¥°])/g;

@@ -7,7 +7,7 @@ export const maxCharacters = 24_000;
 export function parseNumberList(list: string | undefined, count: number): number[] {
   if (list === undefined) return Array.from({ length: count }, (_, index) => index + 1);
   return list.split(',').flatMap((entry) => {
-    const [, from, dash, to] = /^(\d+)(-)?(\d+)?$/.exec(entry.trim()) ?? [];
+    const [, from, dash, to] = /^(\d+)(?:(-)(\d+)?)?$/.exec(entry.trim()) ?? [];
     const first = Number(from);
     const last = dash ? Number(to ?? count) : first;
     if (!(first >= 1 && first <= last && last <= count)) {

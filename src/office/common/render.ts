@@ -52,7 +52,7 @@ const maxPrintedBytes = 100 * 1024 * 1024;
 
 const svgElement = /<(?:[\w.-]{1,50}:)?svg[\s>]/;
 /** With these, references need not look like references. */
-const disguise = /<!(?:ENTITY|ATTLIST)|<\?xml[^>]*encoding\s*=\s*["'](?!utf-8)/i;
+const disguise = /<!(?:ENTITY|ATTLIST)|<\?xml[^<>]*encoding\s*=\s*["'](?!utf-8)/i;
 /** Leads neither to a part of the same picture nor to a PNG, JPEG or GIF in it. */
 const outsideReference =
   /href\s*=(?!\s*["'](?:#|data:image\/\w+;base64,\s*(?:iVBORw0KGgo|\/9j\/|R0lGOD)))/g;

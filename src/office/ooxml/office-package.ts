@@ -121,7 +121,7 @@ export class OfficePackage {
 
   /** Adds a part under a free name like `pattern`, and returns that name. */
   add(pattern: string, contentType: string, content: Uint8Array | string): string {
-    const [, stem, extension] = /^(.*?)[\d-]*(\.\w+)?$/.exec(pattern)!;
+    const [, stem, extension] = /^(.*?)(?<![\d-])[\d-]*(\.\w+)?$/.exec(pattern)!;
     let number = 1;
     const name = () => `${stem}${number}${extension ?? ''}`;
     while (this.#parts.has(name())) number++;

@@ -22,6 +22,6 @@ export function startableAgents(tools: string[] | undefined): string[] | undefin
 }
 
 function isNamed(pattern: string, name: string): boolean {
-  const plain = pattern.replace(/\(.*\)$/, '');
+  const plain = pattern.replace(/^([^(]*)\(.*\)$/, '$1');
   return plain.endsWith('*') ? name.startsWith(plain.slice(0, -1)) : plain === name;
 }

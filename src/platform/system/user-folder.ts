@@ -47,7 +47,7 @@ function findMovedFolder(
   const lines = readRegistry(registryKey).split(/\r?\n/);
   const name = registryNames[kind];
   const entry = lines.map((line) => line.trim()).find((line) => line.startsWith(`${name} `));
-  const [, folder] = /\sREG_(?:EXPAND_)?SZ\s+(.+)$/.exec(entry ?? '') ?? [];
+  const [, folder] = /\sREG_(?:EXPAND_)?SZ\s+(.+)/.exec(entry ?? '') ?? [];
   return folder?.replaceAll(/%([^%]+)%/g, (text, variable: string) => env[variable] ?? text);
 }
 

@@ -48,7 +48,7 @@ export function resolveArtifactPath(directory: string | undefined, name: string)
 
 /** Returns a key for comparing paths. Drive and UNC paths are case-insensitive. */
 export function toComparableArtifactPath(path: string): string {
-  const normal = normalizeArtifactPathLexically(path, '/').replace(/(?<=.)\/+$/, '');
+  const normal = normalizeArtifactPathLexically(path, '/').replace(/(?<=.)(?<!\/)\/+$/, '');
   return /^(?:[A-Za-z]:|\/\/)/.test(normal) ? normal.toLowerCase() : normal;
 }
 

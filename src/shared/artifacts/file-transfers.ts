@@ -146,7 +146,7 @@ function readPowerShellOperands(text: string): Operands {
 function readWords(text: string): string[] {
   return (text.match(word) ?? []).map((raw) => {
     const plain = raw.replaceAll(
-      /'([^']*)'|"((?:\\.|[^"\\])*)"/g,
+      /'([^']*)'|"((?:\\.|[^"\\])*)"?/g,
       (_quoted, one, two) => one ?? two,
     );
     const isWindows = isAbsoluteArtifactPath(plain) && !plain.startsWith('/');

@@ -7,7 +7,7 @@ export class OriginAllowList {
   }
 
   static normalize(origin: string): string {
-    return origin.replace(/\/+$/, '').toLowerCase();
+    return origin.replace(/(?<!\/)\/+$/, '').toLowerCase();
   }
 
   isAllowed(origin: string): boolean {

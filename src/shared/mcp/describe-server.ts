@@ -4,7 +4,7 @@ import { quoteWord } from './command-line.ts';
 import type { StoredServerConfig } from './server-config.ts';
 
 /** Only the value of such an option can be a secret. Any other argument can say what the program does. */
-const secretOption = /^--?[\w-]*(?:credential|key|passw|secret|token)[\w-]*$/i;
+const secretOption = /^-(?=[\w-]*$)[\w-]*(?:credential|key|passw|secret|token)/i;
 
 /**
  * Describes what a connector runs or reaches. It leaves nothing out, because a variable can make a harmless program do

@@ -53,7 +53,7 @@ export interface LocalImageTag extends LocalImageReference {
 }
 
 const imageTag = /<user-pasted-image([^<>]*)\/>/g;
-const attribute = /([a-z][a-z-]*)="([^"<>]*)"/gi;
+const attribute = /(?<![a-z-])([a-z][a-z-]*)="([^"<>]*)"/gi;
 const localAttributes = ['source', 'source-version', 'ordinal'];
 
 /**
@@ -117,7 +117,10 @@ function unescapeXml(text: string): string | undefined {
 
 function encodeBase64Url(text: string): string {
   const bytes = Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte));
-  return btoa(bytes.join('')).replace(/=+$/, '').replaceAll('+', '-').replaceAll('/', '_');
+  return btoa(bytes.join(''))
+    .replace(/(?<!=)=+$/, '')
+    .replaceAll('+', '-')
+    .replaceAll('/', '_');
 }
 
 function decodeBase64Url(text: string): string | undefined {

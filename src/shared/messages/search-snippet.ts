@@ -99,14 +99,14 @@ export function createCommandSnippet(text: string, query: string): string {
   )!;
   const [tail] = wordsAfter.exec(text.slice(match.end, match.end + excerptLength))!;
   const found = text.slice(match.start, match.end);
-  const name = `${/\S*$/.exec(lead)![0]}${found}${/^\S*/.exec(tail)![0]}`;
+  const name = `${/(?<!\S)\S*$/.exec(lead)![0]}${found}${/^\S*/.exec(tail)![0]}`;
   const isFileName = /\.[a-z]\w{1,4}$/i.test(name);
   return isFileName ? name : `${lead}${found}${tail}`.replaceAll(/\s+/g, ' ').trim();
 }
 
 function removeMarkdown(text: string): string {
   return text
-    .replaceAll(/!?\[([^[\]\n]*)\]\([^)\n]{0,2000}\)/g, '$1')
+    .replaceAll(/!?\[([^[\]\n]*)\]\((?:(?!\]\()[^)\n])*\)/g, '$1')
     .replaceAll(/^ ?(?:```\w*|#{1,6} |(?:> ?)+|(?:[-*+]|\d+\.) (?:\[[ xX]\] )?)/gm, '')
     .replaceAll(/:?-{3,}:?|\|/g, ' ')
     .replaceAll(/[*`]+|~~|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '');

@@ -2,7 +2,7 @@ const thinking = /^\s*<(think|thinking)>[^]*?<\/\1>/i;
 const greeting =
   /^(?:(?:sure|certainly|of course|absolutely|okay|ok|great|here(?:'s|’s| is| are)|below (?:is|are))\b|好的|当然|没问题|以下是|下面是|这是)[^\n:：]{0,100}[:：]\s*/i;
 const farewell =
-  /\n[^\S\n]*(?:i hope this|hope this|let me know|feel free|please let me|would you like|希望|如有|如果您|如需)[^\n]*\s*$/i;
+  /\n[^\S\n]*(?:i hope this|hope this|let me know|feel free|please let me|would you like|希望|如有|如果您|如需)[^\n]*$/i;
 const codeBlock = /^```(?:[\w-]*\n)?([^]*?)\n?```$/;
 
 /**

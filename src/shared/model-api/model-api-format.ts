@@ -11,7 +11,7 @@ export const modelApiFormats: Record<ModelApiFormat, { name: string; path: strin
 };
 
 const endpointPath = /\/(?:messages|chat\/completions|responses)$/;
-const versionSegment = /\/v\d+[a-z\d]*(?:\/|$)/;
+const versionSegment = /\/v\d[a-z\d]*(?:\/|$)/;
 
 /**
  * Returns the URL of an endpoint, such as "models", on the server at `address`. Users enter an address with or
@@ -19,7 +19,7 @@ const versionSegment = /\/v\d+[a-z\d]*(?:\/|$)/;
  */
 export function modelApiUrl(address: string, endpoint: string): string {
   const url = new URL(address);
-  const path = url.pathname.replace(/\/+$/, '');
+  const path = url.pathname.replace(/(?<!\/)\/+$/, '');
   const isComplete = endpointPath.test(path) || versionSegment.test(path);
   url.pathname = `${isComplete ? path.replace(endpointPath, '') : `${path}/v1`}/${endpoint}`;
   return url.href;

@@ -5,14 +5,14 @@ import { isRecord, parseJson } from '../json.ts';
 const maxMessageLength = 1000;
 
 const contextOverflow =
-  /(?:prompt|input) is too long|(?:prompt|input) exceeds max|model token limit|range of input length|context[ _](?:window|length|limit|size)|too many tokens|input token count.*exceeds|maximum (?:prompt|model) length|`inputs` tokens/i;
+  /(?:prompt|input) is too long|(?:prompt|input) exceeds max|model token limit|range of input length|context[ _](?:window|length|limit|size)|too many tokens|input token count.{0,300}exceeds|maximum (?:prompt|model) length|`inputs` tokens/i;
 
 const contextWindows = [
   /context (?:window|length|size) (?:is |of |\()(?:only )?(\d+)/i,
   /maximum (?:prompt|model) length (?:is|of) (\d+)/i,
-  /(?:prompt is too long|exceed context limit).*> (\d+)/i,
+  /(?:prompt is too long|exceed context limit).{0,300}> (\d+)/i,
   /number of tokens allowed \((\d+)\)/i,
-  /`inputs` tokens.*<= (\d+)/,
+  /`inputs` tokens.{0,300}<= (\d+)/,
   /model token limit: (\d+)/i,
   /range of input length should be \[\d+, (\d+)\]/i,
 ];

@@ -10,6 +10,6 @@ export function toFolderName(name: string): string {
     .replaceAll(/\.{2,}/g, '.')
     .replaceAll(/^[.-]+|[.-]+$/g, '')
     .slice(0, 64)
-    .replace(/[.-]+$/, '');
+    .replace(/(?<![.-])[.-]+$/, '');
   return validateFolderName(folderName) ? folderName : '';
 }

@@ -28,7 +28,7 @@ export function getRegionalLocale({
 
 /** Converts the system's "zh_CN.UTF-8" to "zh-CN". The system writes "C" for no language at all. */
 function toTag(name: string): string | undefined {
-  const tag = name.replace(/[.@].*$/, '').replace('_', '-');
+  const tag = name.replace(/[.@].*/s, '').replace('_', '-');
   return ['', 'C', 'POSIX'].includes(tag) ? undefined : tag;
 }
 

@@ -40,7 +40,7 @@ const privateKey = new RegExp(
   'g',
 );
 const privateKeyEnd = new RegExp(`-----END ${privateKeyName}`, 'g');
-const encodedLines = /(?:(?:^|\n|\\n)[\w+/=]{1,80}\r?)+(?:\n|\\n)$/;
+const encodedLines = /$(?<=((?:(?:^|\n|\\n)[\w+/=]{1,80}\r?)+(?:\n|\\n)))/;
 
 /** The secrets that follow their first group. */
 const trailingSecrets = [
@@ -71,7 +71,7 @@ const trailingSecrets = [
 /** Tokens that their issuer made recognisable. */
 const knownToken = new RegExp(
   [
-    String.raw`eyJ[\w-]{8,}(?:\.[\w-]*){1,4}`,
+    String.raw`eyJ[\w-]{8,}(?:\.[\w-]*){0,4}`,
     String.raw`(?:AKIA|ASIA|ABIA|ACCA|LTAI|AKID|AKLT|AKTP)[A-Za-z\d]{12,}`,
     String.raw`(?:sk|pk|rk)[-_][\w-]{12,}`,
     String.raw`(?:gh[pousr]|github_pat|glpat|gldt|glrt|hf|npm|pypi|shp(?:at|ca|pa|ss)|whsec|do[opr]_v1|figd|ntn|lin_api|xox[a-z]|xapp|sq0[a-z]{3}|PMAK|dp\.[a-z]{2}|hv[sbr]|rubygems|GOCSPX|AT[AC]TT|ATBB|dckr_pat|nvapi|gsk|r8|pplx|xai|sntrys|sbp|tskey)[-_.][\w.-]{16,}`,
@@ -113,7 +113,7 @@ function redactCutKeys(text: string): string {
   let position = 0;
   for (const { 0: end, index } of text.matchAll(privateKeyEnd)) {
     const before = text.slice(Math.max(position, index - longestSecret), index);
-    const lines = encodedLines.exec(before)?.[0];
+    const lines = encodedLines.exec(before)?.[1];
     if (lines === undefined) continue;
     result += text.slice(position, index - lines.length) + marker;
     position = index + end.length;
@@ -148,7 +148,7 @@ const yamlList = /(?:(?:\r?\n|\\{1,7}n)[ \t]*- (?:(?!\\{1,7}n)[^"\n])*)+/y;
 const yamlBlock = /^[|>][-+\d]{0,2}[ \t]{0,8}\r?(?:\n|$)/;
 const stringEnd = /\\{0,7}["'`]\s*[,}\]]/;
 /** What precedes the name of a variable in a file of an environment. */
-const variableStart = /(?:^|\n|\\n|["'])(?:\s*export\s+|\s*set\s+)?\w*$/;
+const variableStart = /(?:^|\n|\\n|["'])(?:[^\S\n]*(?:export|set)\s+)?\w*$/;
 const valueDelimiter = /[\s&,;<>)}\]]|["'`](?!\w)/;
 const nextField = /["'`]?[,;}\]]\s*["'`]?[\w-]+["'`]?\s*[:=]|\s[A-Z_][A-Z\d_]*=/;
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { SourceMap } from 'node:module';
 import { fileURLToPath } from 'node:url';
 
-const builtPosition = /(file:\/\/[^\s()]+\.js):(\d+):(\d+)/g;
+const builtPosition = /(file:\/\/(?:(?!file:)[^\s()])+\.js):(\d+):(\d+)/g;
 const maxKnownPositions = 1000;
 const knownPositions = new Map<string, string>();
 

@@ -119,9 +119,9 @@ export function resolvePageName(
   const name = normalizePageName(requested);
   if (!htmlFile.test(file)) return name;
   const html = content.toString('utf8', 0, titleSearchLength * 3).slice(0, titleSearchLength);
-  const isChinese = /<html\b[^>]*\slang\s*=\s*["']?zh(?:[-_][\w-]+)?["'\s>]/i.test(html);
-  const title = (/<title\b[^>]*>(.*?)<\/title>/is.exec(html)?.[1] ?? '')
-    .replaceAll(/<[^>]*>/g, '')
+  const isChinese = /<html\b[^<>]*\slang\s*=\s*["']?zh(?:[-_][\w-]+)?["'\s>]/i.test(html);
+  const title = (/<title\b[^<>]*>(.*?)(?:<\/title>|$)/is.exec(html)?.[1] ?? '')
+    .replaceAll(/<[^<>]*>/g, '')
     .replaceAll(/&(?:nbsp|amp|lt|gt|quot|apos|#39);/gi, ' ');
   return isChinese && ideograph.test(title) && !ideograph.test(name)
     ? normalizePageName(title)

@@ -11,7 +11,7 @@ const number = String.raw`\d[\d_]*(?:\.\d+)?`;
  * ones could fill the disk with output that "sort" collects.
  */
 const reachingProgram =
-  /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print[^]*>|while|do\b|func|for\s*\((?!\s*\w+\s+in\s+\w+\s*\))|%\D*\d{4}|%[-+ #0]*\*/;
+  /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print(?:(?!print)[^])*>|while|do\b|func|for\s*\((?!\s*\w+\s+in\s+\w+\s*\))|%[^\d%]*\d{4}|%[-+ #0]*\*/;
 /** A replacement can be longer than what it replaces, unless it is a single character for another one. */
 const growingReplacement = /sub\s*\((?!\/\[?[^/[\]*?|]\]?\/\s*,\s*"[^"&]?"\s*[,)])/;
 const operand = String.raw`(?:${number}|\$?\w+(?:\[[^\][]*\])?|"")`;
@@ -36,7 +36,7 @@ export function isHarmlessAwk(program: string): boolean {
     return false;
   return Array.from(code.matchAll(/(?<![=!<>])=(?!=)/g)).every(({ index }) => {
     const [, target = ''] =
-      /(\$?\w+)(?:\[[^\][]*\])?\s*[-+*/%^]?$/.exec(code.slice(0, index)) ?? [];
+      /(\$\w+|(?<![\w$])\w+)(?:\[[^\][]*\])?\s*[-+*/%^]?$/.exec(code.slice(0, index)) ?? [];
     const [value = ''] = /^[^;}\n]*/.exec(code.slice(index + 1)) ?? [];
     if (target === '' || target === 'NF') return false;
     if (target.startsWith('$')) return fixedField.test(target) && boundedValue.test(value);

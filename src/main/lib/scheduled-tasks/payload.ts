@@ -144,7 +144,9 @@ export function normalizeBase64Data(value: unknown, index: number): string {
   if (typeof value !== 'string') throw invalid('must be a string');
   const text = value.replaceAll(/\s/g, '');
   // The decoder skips what it cannot read, so only a round trip shows that the text was valid.
-  const encoded = Buffer.from(text, 'base64').toString('base64').replace(/=+$/, '');
+  const encoded = Buffer.from(text, 'base64')
+    .toString('base64')
+    .replace(/(?<!=)=+$/, '');
   if (!encoded || encoded !== text.replace(/={1,2}$/, '')) throw invalid('is not valid base64');
   return text;
 }

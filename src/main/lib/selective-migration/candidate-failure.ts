@@ -19,7 +19,7 @@ const failureReasons: [pattern: RegExp, reason: string][] = [
   [/^ETIMEDOUT$/, 'TIMEOUT'],
   [/^(?:EIO|SQLITE_IOERR\w*)$/, 'IO_ERROR'],
   [/^BATCH_(?:ITEM_TOO_LARGE|CAPACITY_EXCEEDED)$/, 'CAPACITY_EXCEEDED'],
-  [/^CLAIM_\w*UNSAFE\w*$/, 'SOURCE_UNSAFE'],
+  [/^CLAIM_(?=\w*$)\w*UNSAFE/, 'SOURCE_UNSAFE'],
   [/^(?:BATCH|CLAIM|SELECTIVE)_\w+_(?:CHANGED|CONFLICT)$/, 'DATA_CONFLICT'],
 ];
 

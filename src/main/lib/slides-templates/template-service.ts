@@ -254,7 +254,7 @@ async function findFreeName(wanted: string, keepsDrafts: boolean): Promise<strin
     .normalize()
     .replaceAll(/[\s\\/:*?"<>|\p{Cc}]+/gu, ' ')
     .replace(/^[\s.]+/, '');
-  const cut = cutText(plain, 70).replace(/[\s.]+$/, '');
+  const cut = cutText(plain, 70).replace(/(?<![\s.])[\s.]+$/, '');
   const base = templateNameSchema.safeParse(cut).success ? cut : `Template ${cut}`.trim();
   const templates = [...(await listTemplateDirs()), ...(keepsDrafts ? await listDrafts() : [])];
   const taken = new Set(templates.map((each) => each.name.replace(/^\./, '').toLowerCase()));

@@ -25,7 +25,8 @@ const workarounds: Record<ModelApiFormat, Workaround[]> = {
     { pattern: /reasoning.?effort|not support thinking/i, apply: without('reasoning_effort') },
     {
       // These servers want the field even for a step in which the model did not reason.
-      pattern: /missing.*reasoning_content|reasoning_content.*(?:missing|passed back|required)/i,
+      pattern:
+        /missing.{0,300}reasoning_content|reasoning_content.{0,300}(?:missing|passed back|required)/i,
       apply: inToolCalls((message) => ({ reasoning_content: '', ...message })),
     },
     {
@@ -33,7 +34,7 @@ const workarounds: Record<ModelApiFormat, Workaround[]> = {
       apply: inToolCalls(without('reasoning', 'reasoning_content')),
     },
     { pattern: /unexpected role .?user.? after role .?tool/i, apply: answerToolResults },
-    { pattern: /tool call id .*must be .*length of 9/i, apply: shortenCallIds },
+    { pattern: /tool call id .{0,300}length of 9/i, apply: shortenCallIds },
   ],
   openai_responses: [
     {
@@ -44,7 +45,7 @@ const workarounds: Record<ModelApiFormat, Workaround[]> = {
           : body,
     },
     { pattern: /reasoning.effort|'reasoning'/i, apply: without('reasoning') },
-    { pattern: /encrypted.content.*not supported|'include'/i, apply: without('include') },
+    { pattern: /encrypted.content.{0,300}not supported|'include'/i, apply: without('include') },
   ],
 };
 
@@ -100,7 +101,7 @@ export class ServerDialect {
   }
 
   #forgetForeignReasoning(reason: string): boolean {
-    const isForeign = /encrypted.content.*(?:verified|decrypted|match)/i.test(reason);
+    const isForeign = /encrypted.content.{0,300}(?:verified|decrypted|match)/i.test(reason);
     if (!isForeign || this.#sentReasoning.length === 0) return false;
     for (const content of this.#sentReasoning.splice(0)) this.#foreignReasoning.add(content);
     return true;

@@ -62,7 +62,7 @@ async function readText(response: Response): Promise<string> {
 
 /** Many older pages name their encoding only in a "meta" tag. */
 function createDecoder(type: string, start: string): TextDecoder {
-  const inTag = type.includes('html') ? /<meta[^>]+charset[^>]*/i.exec(start)?.[0] : undefined;
+  const inTag = type.includes('html') ? /<meta[^<>]+charset[^<>]*/i.exec(start)?.[0] : undefined;
   const charset = [type, inTag].map((text = '') => /charset=["']?([\w-]+)/i.exec(text)?.[1]);
   try {
     return new TextDecoder(charset.find(Boolean));

@@ -77,7 +77,7 @@ export class PageFiles {
   }
 
   #addScript(html: string): string {
-    return html.replace(/<head[^>]*>|$/i, (head) => head + this.#scriptTag);
+    return html.replace(/<head[^<>]*>|$/i, (head) => head + this.#scriptTag);
   }
 
   #compress(file: string, version: string): Promise<Buffer> {

@@ -19,7 +19,7 @@ export function createSchemeAddresses(keys: Record<string, string>, port: string
     },
     toLogicalAddress(url) {
       const [, host = '', key, scheme = '', rest] =
-        /^http:\/\/(?:((?:frame\.)?[^./?#]+)--)?([\da-f]+)--([\w-]+)\.localhost(?::\d+)?(.*)$/s.exec(
+        /^http:\/\/(?=.{0,300}\.localhost)(?:((?:frame\.)?[^./?#]+)--)?([\da-f]+)--([\w-]+)\.localhost(?::\d+)?(.*)$/s.exec(
           url,
         ) ?? [];
       if (!Object.hasOwn(keys, scheme) || keys[scheme] !== key) return url;

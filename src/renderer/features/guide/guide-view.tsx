@@ -19,7 +19,7 @@ const start = 'README';
 const links = {
   shortPath: () => undefined,
   show: (path: string) => {
-    const [, page] = /([\w-]+)\.md$/.exec(path) ?? [];
+    const [, page] = /(?<![\w-])([\w-]+)\.md$/.exec(path) ?? [];
     mainNavigation.navigate({ type: 'guide', page });
   },
 };
@@ -66,5 +66,5 @@ async function readPage(page: string, language: string): Promise<string> {
     folders.map((folder) => `../../../../docs/${folder}${name}.md`),
   );
   const load = files[names.find((name) => name in files)!]!;
-  return (await load()).replaceAll(/^!\[.*\]\(.*\)$/gm, '');
+  return (await load()).replaceAll(/^!\[[^\]\n]*\]\(.*\)$/gm, '');
 }

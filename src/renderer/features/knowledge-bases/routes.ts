@@ -14,7 +14,7 @@ const featuredPrefix = 'featured:';
 /** Parses a path such as "/knowledge-base/featured/n1?sourceId=s1". */
 export function parseKnowledgeBaseRoute(address: string): KnowledgeBaseRoute {
   const [given = '', query = ''] = address.split('?', 2);
-  const path = given.replace(/\/+$/, '') || '/';
+  const path = given.replace(/(?<!\/)\/+$/, '') || '/';
   const sourceId = new URLSearchParams(query).get('sourceId');
   if (path === knowledgeBasePath) return { notebookId: null, featured: false, sourceId };
   if (!path.startsWith(`${knowledgeBasePath}/`)) {

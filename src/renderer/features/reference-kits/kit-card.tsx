@@ -8,7 +8,7 @@ import { useRpc } from '#renderer/platform/identity/page-context.ts';
 
 /** The signs that only matter in a formatted text, and pictures. */
 const markup =
-  /!\[[^\]]*\]\([^)]*\)|^[ \t|:]*-{3}[ \t|:-]*\n?|^[ \t]*(?:#+|[-*>])[ \t]+|[*`|]|\n(?=\n)/gm;
+  /!\[[^[\]]*\]\((?:(?!!\[)[^)])*\)|^[ \t|:]*-{3}[ \t|:-]*\n?|^[ \t]*(?:#+|[-*>])[ \t]+|[*`|]|\n(?=\n)/gm;
 
 interface KitCardProps {
   title: string;

@@ -15,7 +15,7 @@ import type {
 import { KitPicture } from './kit-card.tsx';
 
 /** The pictures stand above the text already. */
-const embeddedPicture = /!\[[^\]]*\]\([^)]*\)/g;
+const embeddedPicture = /!\[[^[\]]*\]\((?:(?!!\[)[^)])*\)/g;
 
 interface KitPageProps {
   kit: ReferenceKitDetailView;

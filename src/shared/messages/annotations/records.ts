@@ -176,7 +176,7 @@ const base64Alphabet = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123
 /** Returns whether the text is canonical base64. Padding is optional. */
 export function isAnnotationBase64(text: string): boolean {
   if (!/^[A-Za-z0-9+/]+={0,2}$/.test(text)) return false;
-  const data = text.replace(/=+$/, '');
+  const data = text.replace(/(?<!=)=+$/, '');
   const rest = data.length % 4;
   if (data.length < 2 || rest === 1) return false;
   if (text !== data && text.length !== Math.ceil(data.length / 4) * 4) return false;

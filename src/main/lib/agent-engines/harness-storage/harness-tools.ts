@@ -28,7 +28,7 @@ export function resolveManagedToolCanonicalName(toolName: string): string | unde
   return Object.values(NUVIKWORK_CANONICAL_TOOL_NAMES).includes(name) ? name : undefined;
 }
 
-const mcpToolName = /^mcp__([\w-]+)__([\w-]+)$/;
+const mcpToolName = /^mcp__(?=[\w-]+$)([\w-]+)__([\w-]+)$/;
 
 function nativeNameOf(engine: 'opencode' | 'vudivadaz', toolName: string): string | undefined {
   const names = new Map<string, string>(Object.entries(NATIVE_TOOL_NAMES_BY_ENGINE[engine]));

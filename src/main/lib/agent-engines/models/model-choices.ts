@@ -3,7 +3,7 @@ import type { ModelCatalogSnapshot } from './catalog-snapshot.ts';
 import { type ResolvedModelRoute, resolveCatalogRoute } from './model-routes.ts';
 
 const lineBreak = /[\r\n\v\f\u0085\u2028\u2029]/;
-const trailingNote = /\s*[(（][^()（）/]*[)）]$/;
+const trailingNote = /(?<!\s)\s*[(（][^()（）/]*[)）]$/;
 const kimiName = /^kimi(?:(?:-k\d+(?:(?:\.\d+)+|p\d+)?|-code)(?:-[a-z\d]+(?:\.[a-z\d]+)*)*)?$/;
 
 export function isKimiModelName(name: unknown, stripTrailingNote = false): boolean {

@@ -123,7 +123,7 @@ const maxScannedLength = 16_384;
 const secrets = [
   /-----BEGIN [A-Z ]*PRIVATE KEY-----[\s\S]*?(?:-----END [A-Z ]*PRIVATE KEY-----|$)/g,
   /\b(?:Bearer|Basic)\s+[A-Za-z\d._~+/=-]+/gi,
-  /\beyJ[\w-]+\.[\w-]+\.[\w-]+/g,
+  /\beyJ[\w-]+(?:\.[\w-]+)*/g,
   /\bsk(?:-ant|-proj)?[-_][\w-]+/g,
   /\b(?:set-)?cookie\s*:.*/gi,
 ];

@@ -29,7 +29,7 @@ export function commandUsesSourcePath(command: string, sourcePath: string): bool
   const isWindowsPath = /^(?:[a-z]:[\\/]|\\\\)/i.test(sourcePath);
   const fold = (text: string) => (isWindowsPath ? text.replaceAll('/', '\\').toLowerCase() : text);
   const text = fold(command);
-  const source = fold(sourcePath).replace(/[\\/]+$/, '');
+  const source = fold(sourcePath).replace(/(?<![\\/])[\\/]+$/, '');
   if (source === '') return false;
   for (let at = text.indexOf(source); at !== -1; at = text.indexOf(source, at + 1)) {
     const before = text[at - 1] ?? ' ';

@@ -18,9 +18,9 @@ const locations = [
   /^\.\.?[/\\]/,
   /^[a-z]:[/\\]/i,
   /^[a-z][a-z0-9+.-]*:\/\//i,
-  /\.\w{1,10}(?:[?#].*)?$/,
-  /[?#][^=]*=/,
-  /\/.*[?#]/,
+  /\.\w{1,10}(?:[?#]|$)/,
+  /^[^?#]*[?#][^=]*=/,
+  /^[^/]*\/[^?#]*[?#]/,
   /^[\w-]+(?:\.[\w-]+)+(?::\d+)?\//,
 ];
 
@@ -87,7 +87,7 @@ export function readableSourceName(source: unknown): string {
   const text = source.trim();
   if (/^(?:data|blob):/i.test(text)) return '';
   const isLocation = locations.some((pattern) => pattern.test(text));
-  return cut(oneLine(isLocation ? fileNameOf(text.replace(/[?#].*$/, '')) : text), maxName);
+  return cut(oneLine(isLocation ? fileNameOf(text.replace(/[?#].*/s, '')) : text), maxName);
 }
 
 /** Joins the description and an equal share of each context within the limit. Returns null if all are empty. */

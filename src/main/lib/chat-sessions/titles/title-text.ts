@@ -59,7 +59,7 @@ export function normalizeGeneratedSessionTitle(answer: unknown): string | null {
       .replace(/^["'“]/, '')
       .replace(/["'”]$/, ''),
   );
-  if (title.includes('```') || /<\/?[a-z][^>]*>/i.test(title)) return null;
+  if (title.includes('```') || /<\/?[a-z][^<>]*>/i.test(title)) return null;
   if (title.length <= SESSION_TITLE_MAX_CHARS) return title || null;
   const start = cut(title, SESSION_TITLE_MAX_CHARS);
   const lastBlank = start.lastIndexOf(' ');

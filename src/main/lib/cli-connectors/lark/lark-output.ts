@@ -70,7 +70,7 @@ export function readMissingScopes({ error }: Record<string, unknown> = {}): stri
   const hinted = joinScopes([quoted ?? singleQuoted ?? bare]);
   if (hinted) return hinted;
   const [, named = ''] = /\bscopes?(?:\(s\))?\s*:\s*(.*)/i.exec(toText(message)) ?? [];
-  const names = named.split(/[\s,]+/).map((name) => name.replace(/\.+$/, ''));
+  const names = named.split(/[\s,]+/).map((name) => name.replace(/(?<!\.)\.+$/, ''));
   return joinScopes(
     names.filter((name) => /^[\w.-]+:[\w.:-]+$|^openid$|^offline_access$/.test(name)),
   );

@@ -124,8 +124,8 @@ async function letUserOpen(
       output = (output + chunk.toString()).slice(-maxSearchedLength);
       // The address is whole once something else follows it.
       const text = stripVTControlCharacters(output);
-      const [url] = /https:\/\/[^\s"'<>]+(?=[\s"'<>])/.exec(text) ?? [];
-      if (!url) return;
+      const [, url, end] = /(https:\/\/[^\s"'<>]+)([^]?)/.exec(text) ?? [];
+      if (!url || !end) return;
       isPresented = true;
       present({ url, expiresAt: Date.now() + stepTimeoutMs });
     },

@@ -148,7 +148,7 @@ function reasonOf(error: unknown, signal: AbortSignal | undefined): string {
 
 function urlOf({ baseUrl, path, params = {} }: CloudTaskHttpRequest): URL {
   const url = new URL(
-    path === '' ? baseUrl : `${baseUrl.replace(/\/+$/, '')}/${path.replace(/^\/+/, '')}`,
+    path === '' ? baseUrl : `${baseUrl.replace(/(?<!\/)\/+$/, '')}/${path.replace(/^\/+/, '')}`,
   );
   for (const [name, value] of Object.entries(params)) {
     const values = Array.isArray(value) ? value : [value];

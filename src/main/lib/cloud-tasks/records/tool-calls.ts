@@ -62,7 +62,7 @@ export function remoteToolUsage(toolName: string, input: unknown): ToolPart['res
   if (shortName.startsWith('nk_') || /^mcp__(?:nk|builtin_devizovev)__/.test(toolName))
     return { kind: 'connector', name: 'devizovev_connector' };
   const fullName = shortName.startsWith('mcp__') ? shortName : toolName;
-  const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(fullName) ?? [];
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/s.exec(fullName) ?? [];
   const [name, usedTool] = [safeName(server), safeName(tool)];
   if (name === undefined || usedTool === undefined) return undefined;
   if (name === builtinServerName) {

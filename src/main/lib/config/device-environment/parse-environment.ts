@@ -5,7 +5,7 @@
 export function parseEnvContent(content: string): Record<string, string> {
   const values: Record<string, string> = {};
   for (const line of content.split('\n')) {
-    const [, key, text] = /^\s*([^#\s=][^=]*?)\s*=(.*)$/s.exec(line) ?? [];
+    const [, key, text] = /^\s*([^#\s=](?:[^=]*[^=\s])?)\s*=(.*)$/s.exec(line) ?? [];
     if (key && text !== undefined) values[key] = parseValue(text.trim());
   }
   return values;

@@ -96,7 +96,7 @@ export async function removeDashboardRegistryEntry(
 /** Accepts an id with or without hyphens, in braces and in either letter case. */
 export function parseId(id: string): string {
   const digits = id
-    .replaceAll(/^\{+|\}+$/g, '')
+    .replaceAll(/^\{+|(?<!\})\}+$/g, '')
     .replaceAll('-', '')
     .trim()
     .toLowerCase();

@@ -19,7 +19,7 @@ export const marloUserFiles = {
 export const marloProjectsFolder = 'projects';
 
 /** How a tool says that it has handed a file over. The first group is the path. */
-export const MARLO_DELIVERED_FILE_PATTERN = /Delivered file: <([^>\n]+)>/g;
+export const MARLO_DELIVERED_FILE_PATTERN = /Delivered file: <([^<>\n]+)>/g;
 
 /** Stands for the project of sessions that have none. */
 export const MARLO_UNASSIGNED_PROJECT_ID = 'marlo:unassigned';

@@ -37,5 +37,5 @@ export function decodeLegacyBase64Secret(value: unknown): string | undefined {
 }
 
 function withoutPadding(base64: string): string {
-  return base64.replace(/=+$/, '');
+  return base64.replace(/(?<!=)=+$/, '');
 }

@@ -104,7 +104,7 @@ export function mainBundleFailureFrames(error: unknown): BundleFrame[] {
 }
 
 function readFrame(line: string): BundleFrame | undefined {
-  const [, inBrackets, alone] = /^\s*at (?:.* \((.*)\)|(.*))$/.exec(line) ?? [];
+  const [, inBrackets, alone] = /^\s*at (?:(?=.*\)$).* \((.*)\)|(.*))$/.exec(line) ?? [];
   const place =
     /^(?:file:\/\/)?\/?(?:[a-z]:)?[\\/].*[\\/]dist[\\/]main[\\/]([\w-]+\.js):([1-9]\d{0,8}):([1-9]\d{0,8})$/i;
   const [, chunk, row, column] = place.exec(inBrackets ?? alone ?? '') ?? [];

@@ -93,7 +93,7 @@ export function sanitize(
 }
 
 function sanitizeUrls(token: string): string {
-  return token.replaceAll(/[a-z][a-z\d+.-]*:\/\/[^\s"'<>]+/gi, (url) =>
+  return token.replaceAll(/(?<![a-z\d+.-])[a-z\d+.-]+:\/\/[^\s"'<>]+/gi, (url) =>
     URL.canParse(url) ? sanitizeLogUrl(url) : redacted,
   );
 }

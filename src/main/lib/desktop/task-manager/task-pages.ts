@@ -64,7 +64,7 @@ export function collectTaskPage(
   return {
     id: page.id,
     type: page.type,
-    title: !title || /[a-z][a-z\d+.-]*:\/\//i.test(title) ? `Page ${page.id}` : title,
+    title: !title || /(?<![a-z\d+.-])[a-z\d+.-]+:\/\//i.test(title) ? `Page ${page.id}` : title,
     url: isOwned && !isTooLong ? toDisplayUrl(page.url) : '',
     canOpenDevTools: isOwned && page.openDevTools !== undefined,
     frames,

@@ -166,7 +166,7 @@ function parseCpuTime(text: string): number | undefined {
 
 /** Returns the program's name from a command line, in which a path may contain spaces on macOS. */
 function readExecutable(command: string): string {
-  const application = /\/([^/]+)$/.exec(command.split(/\s+-/)[0]!)?.[1];
+  const application = /\/([^/]+)$/.exec(command.split(/(?<!\s)\s+-/)[0]!)?.[1];
   return /\.app\//.test(command) && application
     ? application
     : path.basename(command.split(' ')[0]!);

@@ -183,7 +183,9 @@ export class FeedbackNetworkTransport {
   ): Promise<FeedbackProgress> {
     const { record, anonymous, assertCurrent, signal } = this.#options;
     const { endpoint, requestId, initiate } = record;
-    const url = new URL(`${endpoint.replace(/\/+$/, '')}${feedbackPath}/${requestId}${suffix}`);
+    const url = new URL(
+      `${endpoint.replace(/(?<!\/)\/+$/, '')}${feedbackPath}/${requestId}${suffix}`,
+    );
     const bytes = Buffer.from(body);
     const send = (accountToken: string | null): Promise<Response> => {
       const headers = buildSignedHeaders({

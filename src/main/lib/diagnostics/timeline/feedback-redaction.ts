@@ -76,9 +76,9 @@ function quotedEnd(text: string, start: number): number {
 const privateKey =
   /-----BEGIN [^\n-]{0,60}PRIVATE KEY[^\n-]{0,20}-----[\s\S]*?(?:-----END [^\n-]{0,60}PRIVATE KEY[^\n-]{0,20}-----|$)/gi;
 const url = /(?:\b[a-z][a-z\d+.-]{0,30}:\/\/|\b(?:file|data):)[^\s<>"']*/gi;
-const webToken = /\beyJ[\w-]*\.[\w-]+\.[\w-]*/g;
+const webToken = /\beyJ[\w-]+(?:\.[\w-]*)*/g;
 /** `curl` takes a name and a password like this. */
-const userOption = /(\s(?:-u|--user)[\s=]*)\S+:\S+/g;
+const userOption = /(\s(?:-u|--user)[\s=]*)[^\s:=][^\s:]*:\S+/g;
 const accessKeyId = /\b(?:AKIA|ASIA|LTAI|AKID|AKLT|AKTP)[A-Za-z\d]{12,}\b/g;
 const windowsPath = /(?:(?<![a-z\d])[a-z]:[\\/]|\\\\)[^\s"'`<>]*/gi;
 /** The addresses that are left are safe, and their slashes begin no path. */

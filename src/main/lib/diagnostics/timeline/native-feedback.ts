@@ -202,7 +202,7 @@ export class NativeFeedback {
 function sameBaseUrl(one: string | undefined, other: string | undefined): boolean {
   const [first, second] = [one, other].map((address) => {
     const url = parseUrl(address ?? '');
-    return url && url.origin + url.pathname.replace(/\/+$/, '');
+    return url && url.origin + url.pathname.replace(/(?<!\/)\/+$/, '');
   });
   return first !== undefined && first === second;
 }

@@ -13,7 +13,12 @@ export interface NamedAgentDefinition extends AgentDefinition {
 /** Accepts a list, or names separated by commas. */
 const toolListSchema = z.union([
   z.array(z.string()),
-  z.string().transform((names) => names.split(/\s*,\s*/).filter(Boolean)),
+  z.string().transform((names) =>
+    names
+      .split(',')
+      .map((name) => name.trim())
+      .filter(Boolean),
+  ),
 ]);
 
 /** A malformed tool list fails the whole file, because ignoring it would give the agent more tools. */

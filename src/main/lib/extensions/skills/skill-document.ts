@@ -170,7 +170,7 @@ function quoteTexts(frontmatter: string): string {
   return frontmatter.replaceAll(entries, (entry: string, key: string, value: string) => {
     const isOpenList = /^[[{][^\]}]*$/.test(value);
     if (isOpenList || parseDocument(entry).errors.length === 0) return entry;
-    const line = value.replaceAll(/\s*\n\s*/g, ' ');
+    const line = value.replaceAll(/(?<!\s)\s*\n\s*/g, ' ');
     return key + JSON.stringify(line.replace(/^(["'])(.*)\1$/, '$2'));
   });
 }

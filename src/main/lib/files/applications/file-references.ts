@@ -15,7 +15,7 @@ export const FILE_REFERENCE_FORMATS = [
 
 /** Parses a list of addresses, one a line. The formats of file managers begin with "copy" or "cut". */
 export function parseFileReferences(content: Uint8Array, source: string): FileReferenceResult {
-  const text = new TextDecoder('utf-8', { fatal: true }).decode(content).replace(/\0+$/, '');
+  const text = new TextDecoder('utf-8', { fatal: true }).decode(content).replace(/(?<!\0)\0+$/, '');
   const lines = text.split(/\r?\n/).filter((line) => line !== '' && !line.startsWith('#'));
   if (source !== 'uri-list' && !/^(?:copy|cut)$/.test(lines.shift() ?? '')) {
     return { status: 'invalid', reason: 'no-action' };

@@ -78,7 +78,7 @@ export class WindowsFileApplicationProvider implements FileApplicationProvider {
 
   async #readValues(key: string): Promise<Map<string, string>> {
     const output = (await execFileProbe(this.#deps.host, 'reg', ['query', key])) ?? '';
-    const rows = output.matchAll(/^ +(.+?) +REG_\w+ *(.*)$/gm);
+    const rows = output.matchAll(/^ +(\S.*?)(?<! ) +REG_\w+ *(.*)$/gm);
     return new Map(Array.from(rows, ([, name, value]) => [name!, value!.trim()]));
   }
 }

@@ -37,7 +37,7 @@ export function createPackageSource({ services, getMirrorUrl, fetch }: Deps): Pa
       const mirror = getMirrorUrl();
       if (mirror === undefined) return services.findPackage(query, signal);
       if (!isUsable(mirror)) throw new Error('The address of the package mirror must use HTTPS');
-      const response = await fetch(`${mirror.replace(/\/+$/, '')}/packages?${query}`, {
+      const response = await fetch(`${mirror.replace(/(?<!\/)\/+$/, '')}/packages?${query}`, {
         signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
       });
       if (!response.ok) throw new Error(`The package mirror answered with ${response.status}`);

@@ -12,7 +12,7 @@ const invocation =
 const pythonName = /^python(?:\d+(?:\.\d+)*)?(?:\.exe)?$/;
 const pipName = /^pip(?:\d+(?:\.\d+)*)?(?:\.exe)?$/;
 const pipInstall =
-  /(?:^|[;&|()\n])\s*(?:py(?:thon)?[\d.]*(?:\.exe)?\s+-m\s+)?pip[\d.]*(?:\.exe)?\s+install\b/i;
+  /(?:^|[;&|()\n])[^\S\n]*(?:py(?:thon)?[\d.]*(?:\.exe)?\s+-m\s+)?pip[\d.]*(?:\.exe)?\s+install\b/i;
 const explicitDestination = /\s(?:--(?:user|target|prefix|root)|-t)(?=[\s=]|$)/;
 const virtualEnvironment = /\b(?:virtualenv|activate|pipenv|poetry|uv\s+venv)\b/i;
 

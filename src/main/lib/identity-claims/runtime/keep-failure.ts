@@ -35,7 +35,7 @@ function listErrors(error: unknown): Error[] {
 }
 
 function readFrames({ stack = '' }: Error): string[] {
-  return [...stack.matchAll(/([^\s()]+):(\d+):\d+\)?$/gm)]
+  return [...stack.matchAll(/(?<![^\s()])([^\s()]+):(\d+):\d+\)?$/gm)]
     .slice(0, maxFrames)
     .map(([, file = '', line]) => `${path.basename(file)}:${line}`);
 }

@@ -174,7 +174,7 @@ function readStoredTeamsData({ channelData }: StoredChannelContext): StoredTeams
 
 /** Teams appends the id of the thread's first message to a conversation id, as in "19:…;messageid=17". */
 function withoutMessageId(conversationId: string): string {
-  return conversationId.replace(/;messageid=.*$/i, '');
+  return conversationId.replace(/;messageid=.*/is, '');
 }
 
 /** Removes what earlier versions appended to the id of a channel. */

@@ -60,7 +60,7 @@ export function decodeHtmlBlob({ mimeType, blob }: Record<string, unknown>): str
   if (encoded.length === 0 || encoded.length % 4 !== 0 || !/^[A-Za-z0-9+/]*={0,2}$/.test(encoded)) {
     throw new Error(notBase64);
   }
-  const padding = encoded.length - encoded.replace(/=+$/, '').length;
+  const padding = encoded.length - encoded.replace(/(?<!=)=+$/, '').length;
   if ((encoded.length / 4) * 3 - padding > MAX_HTML_BYTES) throw new Error(tooLarge);
   const bytes = Buffer.from(encoded, 'base64');
   if (bytes.toString('base64') !== encoded) throw new Error(notBase64);

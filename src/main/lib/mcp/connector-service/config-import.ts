@@ -209,5 +209,5 @@ function hasPlaceholder({ command, args = [], env, url, headers }: StoredServerC
     url,
     ...Object.values(headers ?? {}),
   ];
-  return texts.some((text) => text !== undefined && /\$\{[^}]+\}/.test(text));
+  return texts.some((text) => text !== undefined && /\$\{[^{}]+\}/.test(text));
 }

@@ -12,7 +12,7 @@ export interface TemplateParameter {
   omitEmpty?: boolean;
 }
 
-const placeholder = /\$\{([^}]+)\}/g;
+const placeholder = /\$\{([^{}]+)\}/g;
 const onlyPlaceholder = /^\$\{([^}]+)\}$/;
 const omitted = Symbol('omitted');
 

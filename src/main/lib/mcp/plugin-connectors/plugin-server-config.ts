@@ -5,7 +5,7 @@ import { isRecord, type JsonValue } from '#shared/json.ts';
 import { type StoredServerConfig, storedServerConfigSchema } from '#shared/mcp/server-config.ts';
 import { convertForeignEntry } from '../connector-service/config-text.ts';
 
-const placeholder = /\$\{([^}]+)\}/g;
+const placeholder = /\$\{([^{}]+)\}/g;
 /** Packages refer to their own folder by this variable, whichever application they were written for. */
 const pluginRootName = /^(?:[A-Z]+_)*PLUGIN_ROOT$/;
 

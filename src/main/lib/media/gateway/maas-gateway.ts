@@ -207,7 +207,7 @@ export function resolveMediaUrl(baseUrl: string, route: string): URL {
   }
   if (!route.startsWith('/vendors/'))
     throw new MediaGenerationSecurityError('Invalid MaaS media route');
-  url.pathname = url.pathname.replace(/(?:\/v1)?\/*$/, '') + route;
+  url.pathname = url.pathname.replace(/(?:\/v1)?(?<!\/)\/*$/, '') + route;
   return url;
 }
 

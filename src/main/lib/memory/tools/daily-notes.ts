@@ -22,7 +22,7 @@ export interface ChatBlock {
   text: string;
 }
 
-const anchor = /<!--\s*\/?\s*memory-chat:/i;
+const anchor = /<!--\s*(?:\/\s*)?memory-chat:/i;
 const blocks = /<!-- memory-chat:([^\s<>]+) -->\n[\s\S]*?<!-- \/memory-chat:\1 -->/g;
 const maxTitleLength = 200;
 

@@ -9,10 +9,10 @@ const frameWords =
   /^(?:users?|nutzer(?:in)?|prefer|wants?$|likes?$|always|never|should|must|when|that|用户|喜欢|希望|偏好|总是)/i;
 /** Accounts, addresses, websites and numbers have to be the user's own, and so do names: words written large within a sentence. */
 const detail =
-  /\d(?:[\s-]?\d){7,}|[^\s@]+@[^\s@]+|\b[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}\b|[1-9]\d*|(?<=[\p{L}\d,;:]\s)\p{Lu}[\p{L}-]+/gu;
+  /\d(?:[\s-]?\d){7,}|(?<![^\s@])[^\s@]+@[^\s@]+|(?<![\w-]|[\w-]\.)[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}\b|[1-9]\d*|(?<=[\p{L}\d,;:]\s)\p{Lu}[\p{L}-]+/gu;
 /** The user says "until Friday", and the entry has the date. */
 const date =
-  /\b\d{4}-\d\d-\d\d\b|\b\d{1,2}[./]\d{1,2}[./]\d{4}\b|\b\d{1,2}\.? \p{L}+ \d{4}\b|\b\p{L}+ \d{1,2}, \d{4}\b/gu;
+  /\b\d{4}-\d\d-\d\d\b|\b\d{1,2}[./]\d{1,2}[./]\d{4}\b|\b\d{1,2}\.? \p{L}+ \d{4}\b|(?<!\p{L})\p{L}+ \d{1,2}, \d{4}\b/gu;
 /** The user says "every Friday", and the entry "on Fridays". */
 const pluralEnding = /(?<=^\p{L}+)s$/u;
 const ownShare = 0.5;

@@ -172,7 +172,7 @@ function debugOrigin(stackOrDomain: string, getGatewayOrigin: () => string): str
 /** Reads headers in the form that the protocol's variables have: "name=value" pairs with commas between them. */
 export function parseHeaders(text: string): Record<string, string> {
   const pairs = text.split(',').flatMap((pair) => {
-    const [, name, value] = /^\s*([\w-]+)\s*=\s*(.*?)\s*$/.exec(pair) ?? [];
+    const [, name, value] = /^\s*([\w-]+)\s*=\s*(.*)/.exec(pair.trimEnd()) ?? [];
     return name && value ? [[name.toLowerCase(), decodePercent(value) ?? value]] : [];
   });
   return Object.fromEntries(pairs) as Record<string, string>;

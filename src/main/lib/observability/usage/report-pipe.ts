@@ -63,7 +63,7 @@ const scopes: Readonly<Record<Report['stream'], LogRecord['instrumentationScope'
 
 /** Returns the address of one of the protocol's endpoints below the collector's own address. */
 export function collectorUrl({ url }: ReportDestination, endpoint: 'logs' | 'metrics'): string {
-  return `${url.replace(/\/+$/, '')}/v1/${endpoint}`;
+  return `${url.replace(/(?<!\/)\/+$/, '')}/v1/${endpoint}`;
 }
 
 /** Sends reports to a collector as OTLP logs: those of the queue in batches, and others at once. */

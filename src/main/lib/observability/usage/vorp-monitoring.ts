@@ -177,7 +177,7 @@ function toText(value: unknown): string {
 
 /** A parser's error also quotes the text that it could not read, which may be the user's. */
 function redactErrorText(text: string): string {
-  return redactDiagnosticText(text.replace(/".*?(?= is not valid JSON)/gs, '""'));
+  return redactDiagnosticText(text.replace(/^([^"]*)".*(?= is not valid JSON)/s, '$1""'));
 }
 
 /** The service takes texts, numbers and switches. */

@@ -46,7 +46,7 @@ interface SkillDirectories {
 
 const officeScript = /[/\\](docx|xlsx|pptx|pdf)\.mjs$/;
 /** The files that a script's input names: pictures in Markdown, and pictures and tables in JSON. */
-const fileInInput = /!\[[^\]]*\]\(\s*<?([^)>\s]+)|"(?:file|csv)"\s*:\s*"([^"]+)"/g;
+const fileInInput = /!\[(?:(?!!\[)[^\]])*\]\(\s*<?([^)>\s]+)|"(?:file|csv)"\s*:\s*"([^"]+)"/g;
 const pageList = /:[\d,-]+$/;
 
 /**

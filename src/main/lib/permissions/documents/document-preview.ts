@@ -153,7 +153,7 @@ function showFootnotes(markdown: string): string {
 
 /** Replaces the data of charts in Markdown by tables. */
 function describeCharts(markdown: string, t: Translator): string {
-  return markdown.replaceAll(/^```chart\n([^]*?)\n```$/gm, (block, json: string) => {
+  return markdown.replaceAll(/^```chart\n((?:(?!```)[^])*?)\n```$/gm, (block, json: string) => {
     const chart = parseJson(json);
     if (!isRecord(chart) || !Array.isArray(chart.series)) return block;
     const { title, categories, series } = chart;

@@ -173,7 +173,7 @@ export class ConfigClient {
 
   async #request(name: string, query: [string, string][], signal: AbortSignal): Promise<Response> {
     const { baseUrl, env = 'production', clientType, clientVersion, ...options } = this.#options;
-    const url = new URL(`${baseUrl.replace(/\/+$/, '')}/config/v1/${name}`);
+    const url = new URL(`${baseUrl.replace(/(?<!\/)\/+$/, '')}/config/v1/${name}`);
     if (!isSecureUrl(url)) throw new Error('The configuration service must use HTTPS');
     const client = Object.entries({ env, clientType, clientVersion });
     url.search = new URLSearchParams([...query, ...client]).toString();

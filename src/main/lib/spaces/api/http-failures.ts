@@ -60,7 +60,8 @@ export function projectEdgeHttpFailure(
 ): EdgeHttpFailure {
   const type = headers.get('content-type')?.split(';')[0]?.trim().toLowerCase();
   const server = headers.get('server')?.trim().toLowerCase();
-  const page = type === 'text/html' ? text.replaceAll(/<[^>]*>/g, ' ').replaceAll(/\s+/g, ' ') : '';
+  const page =
+    type === 'text/html' ? text.replaceAll(/<[^<>]*>/g, ' ').replaceAll(/\s+/g, ' ') : '';
   const hasPhase = /\bDenied by http_custom\b/i.test(page);
   const [, ruleId] = /RuleID ?[:=]? ?(\d{1,20})(?!\d)/i.exec(page) ?? [];
   const edgeBlocked = status === 403 && server === 'ulvo' && hasPhase && ruleId !== undefined;

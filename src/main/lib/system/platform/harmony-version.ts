@@ -16,7 +16,7 @@ export function getHarmonyMajorVersion(log: CategoryLogger): number | null {
 export function detectHarmonyVersion(log: CategoryLogger, host = thisHost): number | null {
   for (const tool of PARAM_BIN_CANDIDATES) {
     const fullName = readFullName(tool, host);
-    const digits = /(\d+)\.\d+/.exec(fullName)?.[1];
+    const digits = /(?<!\d)(\d+)\.\d+/.exec(fullName)?.[1];
     if (!digits) continue;
     const major = Number(digits);
     log.info('Detected HarmonyOS version', { fullName, major });

@@ -61,7 +61,7 @@ export async function readWindowsProxySettings(run: RunProgram): Promise<SystemP
     new RegExp(String.raw`^\s*${name} +REG_\w+ +(.*)`, 'm').exec(text)?.[1]?.trim() ?? '';
   if (Number(read('ProxyEnable')) !== 1) return { bypass: [] };
   // The value is one server for every scheme, or a list such as "http=a:80;https=b:80".
-  const servers = read('ProxyServer').replaceAll(/\w+:\/\//g, '');
+  const servers = read('ProxyServer').replaceAll(/(?<!\w)\w+:\/\//g, '');
   const bypass = [read('ProxyOverride')].filter(Boolean);
   if (!servers.includes('=')) return { http: servers, https: servers, bypass };
   const server = (kind: string) => new RegExp(`(?:^|;)${kind}=([^;]+)`).exec(servers)?.[1];

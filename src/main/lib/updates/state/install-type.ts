@@ -98,7 +98,10 @@ function normalizeInstallType(value: unknown): InstallType | null {
 
 function isSameWindowsPath(first: string, second: string): boolean {
   const [a, b] = [first, second].map((text) =>
-    path.win32.normalize(text.trim()).replace(/\\+$/, '').toLowerCase(),
+    path.win32
+      .normalize(text.trim())
+      .replace(/(?<!\\)\\+$/, '')
+      .toLowerCase(),
   );
   return a === b;
 }

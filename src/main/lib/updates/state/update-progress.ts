@@ -113,7 +113,7 @@ const downloadErrors = [
   [/enospc|no space|disk full/, 'download_disk_full'],
   [/extract|decompress|unzip|\b(?:un)?tar\b/, 'download_extract_failed'],
   [/timeout|timed out/, 'download_timeout'],
-  [/http.*\b[45]\d\d\b/s, 'download_http_error'],
+  [/http(?:(?!http).)*\b[45]\d\d\b/s, 'download_http_error'],
   [/abort|cancell?ed/, 'download_aborted'],
 ] as const;
 type DownloadErrorClass = (typeof downloadErrors)[number][1] | 'download_unknown';

@@ -53,7 +53,7 @@ export function isSafeLearnedVoiceHotword(text: string): boolean {
     /\p{L}/u.test(text) &&
     text.split(' ').length <= maxNameWords &&
     !/\d{5}|[\n!,:;<=>?@\\{|}。！，：；？]|\/\//u.test(text) &&
-    !/(?=\S*\d)(?=\S*[a-z])(?=\S*[A-Z])\S{12}/.test(text) &&
+    !/(?<!\S)(?=\S*\d)(?=\S*[a-z])(?=\S*[A-Z])\S{12}/.test(text) &&
     scanMemoryContent(text) === null
   );
 }

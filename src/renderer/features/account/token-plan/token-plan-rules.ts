@@ -50,6 +50,6 @@ export function formatTokenPlanBalance(
   const hundredths = (converted * 2n + scale) / (scale * 2n);
   const fraction = String(hundredths % 100n)
     .padStart(2, '0')
-    .replace(/0+$/, '');
+    .replace(/(?<!0)0+$/, '');
   return formatDecimal({ whole: hundredths / 100n, fraction }, locale);
 }

@@ -25,7 +25,7 @@ export function parseStrictDateTime(text: string): Date | null {
 export function formatCreditAmount(text: string, locale: string): string {
   const [, minus, whole, decimals = ''] = /^(-?)(0|[1-9]\d*)(?:\.(\d{1,4}))?$/.exec(text) ?? [];
   if (whole === undefined) return unavailableText;
-  const fraction = decimals.replace(/0+$/, '');
+  const fraction = decimals.replace(/(?<!0)0+$/, '');
   const isNegative = minus !== '' && (whole !== '0' || fraction !== '');
   return formatDecimal({ whole: BigInt(whole), fraction, isNegative }, locale);
 }

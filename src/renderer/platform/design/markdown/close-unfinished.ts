@@ -10,14 +10,13 @@ export function closeUnfinished(source: string): string {
   const fence = findClosingFence(text);
   if (fence) return `${text}${text.endsWith('\n') ? '' : '\n'}${fence}`;
   if (count(text, /`/g) % 2 === 1) return `${text}\``;
-  text = text
-    // Drop unfinished formulas.
-    .replace(/(?:\\\[(?![\s\S]*\\\])|\\\((?![\s\S]*\\\)))[\s\S]*$/, '')
+  text = dropUnfinishedFormula(text, String.raw`\[`, String.raw`\]`);
+  text = dropUnfinishedFormula(text, String.raw`\(`, String.raw`\)`)
     // Drop a table header that has no delimiter row yet.
-    .replace(/(?<!\|[^\n]*)(^|\n)\|[^\n]*(?:\n[|:\s-]*)?$/, '$1')
+    .replace(/(^|(?<!\|[^\n]*)\n)\|[^\n]*(?:\n[|: \t-]*(?:\n\s*)?)?$/, '$1')
     // Drop images and links whose URL is incomplete.
-    .replace(/!\[[^\]\n]*(?:\](?:\([^)\n]*)?)?$/, '')
-    .replace(/\[([^\]\n]*)(?:\](?:\([^)\n]*)?)?$/, '$1');
+    .replace(/!\[[^[\]\n]*(?:\](?:\((?:(?!\]\()[^)\n])*)?)?$/, '')
+    .replace(/\[([^[\]\n]*)(?:\](?:\((?:(?!\]\()[^)\n])*)?)?$/, '$1');
   text = dropUnfinishedDisplay(text);
   for (const mark of ['**', '~~']) {
     const parts = text.split(mark);
@@ -26,6 +25,11 @@ export function closeUnfinished(source: string): string {
     text = parts.join(mark) + (unfinished && mark + unfinished + mark);
   }
   return text;
+}
+
+function dropUnfinishedFormula(text: string, opening: string, closing: string): string {
+  const start = text.indexOf(opening, text.lastIndexOf(closing) + 1);
+  return start === -1 ? text : text.slice(0, start);
 }
 
 /** Drops a display formula that has only begun. In the middle of an earlier line, dollar signs are a price level. */

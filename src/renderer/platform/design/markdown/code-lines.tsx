@@ -45,7 +45,7 @@ function closeSpans(pieces: readonly string[]): string[] {
   const open: string[] = [];
   return pieces.map((piece) => {
     const start = open.join('');
-    for (const [tag] of piece.matchAll(/<\/?span[^>]*>/g)) {
+    for (const [tag] of piece.matchAll(/<\/?span[^<>]*>/g)) {
       if (tag === '</span>') open.pop();
       else open.push(tag);
     }

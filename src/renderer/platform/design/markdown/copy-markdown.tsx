@@ -89,7 +89,7 @@ function inlineToText(node: Node): string {
   const text = [...node.childNodes]
     .map(inlineToText)
     .join('')
-    .replaceAll(/ *\n */g, '\n');
+    .replaceAll(/(?<! ) *\n */g, '\n');
   const address = node.getAttribute('href')?.replace(/^mailto:/, '');
   return address && address !== text ? `${text} (${address})` : text;
 }

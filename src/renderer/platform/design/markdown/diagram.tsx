@@ -114,6 +114,6 @@ async function draw(code: string): Promise<{ url: string; width: number; height:
     },
   });
   const style = `${await readOwnFontRule()} :root{--mermaid-fontFamily:${fontFamily}}`;
-  const drawing = svg.replace(/<svg[^>]*>/, (start) => `${start}<style>${style}</style>`);
+  const drawing = svg.replace(/<svg[^<>]*>/, (start) => `${start}<style>${style}</style>`);
   return { url: `data:image/svg+xml;utf8,${encodeURIComponent(drawing)}`, width, height };
 }

@@ -319,6 +319,9 @@ it('lets no text take much more time than it is long, which would freeze the win
   ]);
   expect(content.textContent).toContain('**More**');
 
+  const formulas = String.raw`${String.raw`\[`.repeat(200_000)}\] end`;
+  expect(closeUnfinished(formulas)).toBe(formulas);
+
   const code = 'class A {}';
   expect(highlight(code, 'java')).toContain('hljs-keyword');
   expect(highlight(`${code}\n${'a'.repeat(500)}`, 'java')).toBeUndefined();

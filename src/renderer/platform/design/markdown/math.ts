@@ -26,7 +26,7 @@ const maxSize = 1000;
 function limitSizes() {
   const limit = ({ properties, children = [] }: Node): void => {
     if (typeof properties?.style === 'string') {
-      properties.style = properties.style.replaceAll(/[\d.]+(?:e\+\d+)?em/g, (size) =>
+      properties.style = properties.style.replaceAll(/(?<![\d.])[\d.]+(?:e\+\d+)?em/g, (size) =>
         Number.parseFloat(size) < maxSize ? size : '0',
       );
     }

@@ -22,7 +22,7 @@ const cjkCharacter = new RegExp(cjk, 'u');
 const beforeTimes = /[\p{Script=Latin}\p{N}\p{Sc}%)]$/u;
 const afterTimes = /^[\p{Script=Latin}\p{N}\p{Sc}(]/u;
 /** In Chinese, emphasised words stand there too. So a product must also follow an equals sign within its sentence. */
-const beforeChineseTimes = /[=＝][^\s,;:，、。；：！？]+$/;
+const beforeChineseTimes = /[=＝][^=＝\s,;:，、。；：！？]+$/;
 const afterChineseTimes = /^[^\s.,;:，、。；：！？]/;
 const emphasisMarks: Partial<Record<string, string>> = { emphasis: '*', strong: '**' };
 

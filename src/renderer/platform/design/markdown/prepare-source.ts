@@ -22,7 +22,7 @@ const tokens = new RegExp(
   'gm',
 );
 /** Matches code with a pipe, which Markdown would take for the end of a table's cell. */
-const codeWithPipe = /^`+(?! ).*\|.*(?<! )`+$/;
+const codeWithPipe = /^`(?! )[^|\n]*\|.*(?<! )`$/;
 /** Matches the address of a link to a file whose name has spaces, which Markdown allows only in angle brackets. */
 const spacedAddress = new RegExp(
   String.raw`${codeSpan}|\]\((?<address>(?![\w+.-]{2,}://)(?:[^\s()<>"]|\([^()<>"\n]*\))(?:[^()<>"\n]|\([^()<>"\n]*\))*\.\w{1,8})\)`,
@@ -76,7 +76,9 @@ export function prepareSource(source: string): string {
       const { strong: text = '' } = rest.at(-1) as Partial<Record<string, string>>;
       const before = /^[\p{P}\p{S}]/u.test(text) ? invisibleBlank : '';
       // An address would take in the asterisks and the words after it.
-      const after = /(?:[\p{P}\p{S}]|(?:\/\/|www\.)\S+)$/u.test(text) ? invisibleBlank : '';
+      const after = /[\p{P}\p{S}]$|(?<!\S)(?=\S+$)\S*(?:\/\/|www\.)\S/u.test(text)
+        ? invisibleBlank
+        : '';
       return before + whole + after;
     })
     .replaceAll(addressBeforeWords, (whole, ...rest) => {
@@ -111,7 +113,10 @@ function aroundInLine(text: string, start: number, match: string): [string, stri
  * stands on its lines, the delimiters get their own, which makes it a block.
  */
 function displayFormula(formula: string, before: string, after: string): string {
-  const uncommented = formula.replaceAll(/(?<=(?<!\\)(?:\\\\)*)%.*\n/g, '\n');
+  const uncommented = formula.replaceAll(
+    /%(?<=(?<!\\)(?:\\\\)*%).*(\n?)/g,
+    (comment, end: string) => end || comment,
+  );
   const lineBreak = before.includes('>') ? /\n[\s>]*/g : /\n\s*/g;
   const line = uncommented.replaceAll(lineBreak, ' ').trim().replaceAll('$', literalDollar);
   if (after.trim() || !startsBlock.test(before)) return `$$${line}$$`;

@@ -6,11 +6,11 @@ import { directionOf } from './set-directions.ts';
 const rowsTogether = 20;
 
 const tableStart = /^ {0,3}\|.*\n {0,3}\|[ :|-]+\n(?=.)/;
-const otherLine = /\n(?! {0,3}\|)(?!\s*$)/;
+const otherLine = /\n(?! {0,3}\|)/;
 
 /** Returns whether a block consists of one table that can be rendered in chunks. It has at least one row. */
 export function isTable(source: string): boolean {
-  if (!tableStart.test(source) || otherLine.test(source)) return false;
+  if (!tableStart.test(source) || otherLine.test(source.trimEnd())) return false;
   const [head = '', marks = ''] = source.split('\n', 2);
   const columns = countCells(head);
   return columns <= maxColumns && columns === countCells(marks);

@@ -65,7 +65,7 @@ function isIconContent(base64: string): boolean {
   // Checking a text that is far too long would block the page.
   if (base64.length > Math.ceil(MAX_SPACE_ICON_BYTES / 3) * 4) return false;
   if (!z.base64().safeParse(base64).success) return false;
-  const padding = base64.length - base64.replace(/=+$/, '').length;
+  const padding = base64.length - base64.replace(/(?<!=)=+$/, '').length;
   const size = (base64.length / 4) * 3 - padding;
   return size > 0 && size <= MAX_SPACE_ICON_BYTES;
 }

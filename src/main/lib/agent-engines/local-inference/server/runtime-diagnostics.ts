@@ -42,12 +42,12 @@ const modelMemoryFailure = 'ggml: model memory allocation failed (ctx->mem_buffe
 const deviceMemoryFailure =
   'ggml_vulkan: device memory allocation failed (VK_ERROR_OUT_OF_DEVICE_MEMORY)';
 const modelMemoryPattern =
-  /ctx->mem_buffer\b.*(?:null|failed)|insufficient memory \(attempted to allocate|(?:failed|unable) to allocate \S*\s?buffer|cudaMalloc failed: out of memory/i;
+  /ctx->mem_buffer\b.{0,300}(?:null|failed)|insufficient memory \(attempted to allocate|(?:failed|unable) to allocate \S*\s?buffer|cudaMalloc failed: out of memory/i;
 const deviceMemoryPattern =
   /\b(?:VK_ERROR_OUT_OF_DEVICE_MEMORY|ErrorOutOfDeviceMemory)\b|Device memory allocation of size \d+ failed/i;
 const problemPattern = /error|fail|warn|abort|assert|unable|invalid|exceed|out of memory/i;
 const timingPattern =
-  /\b(prompt eval|eval) time\s*=\s*([\d.]+) ms\s*\/\s*(\d+) (?:tokens|runs).*?([\d.]+) tokens per second/;
+  /\b(prompt eval|eval) time\s*=\s*([\d.]+) ms\s*\/\s*(\d+) (?:tokens|runs).{0,200}?(?<![\d.])([\d.]+) tokens per second/;
 const offloadPattern = /offloaded (\d+)\/(\d+) layers to GPU/;
 /** The server's own timestamp, which would make every line a new one. */
 const timestampPattern = /^\d+\.\d{2}\.\d{3}\.\d{3} /;
@@ -56,9 +56,9 @@ const messagePattern =
   /^(?:\d+\.\d{2}\.\d{3}\.\d{3} |(?:[DEIW] )?(?:(?:common|ggml|gguf|llama|load)_\w+|main|(?:que|slot|srv) +\w+): )/;
 /** The rest of the message is text of a conversation. JSON within JSON has backslashes before its quotes. */
 const conversationPattern =
-  /((?<!\w)(?:\\*")?(?:content|messages|prompt)(?:\\*")?\s*[:=]\s*|\b(?:unparsed [\w -]+ output|string not as expected|last read):\s*|\bgot exception:.*?"message":\s*).*/i;
+  /((?<!\w)(?:(?<!\\)\\*")?(?:content|messages|prompt)(?:\\*")?\s*[:=]\s*|\b(?:unparsed [\w -]{1,40} output|string not as expected|last read):\s*|\bgot exception:(?:(?!got exception:).)*?"message":\s*).*/i;
 const secretPattern =
-  /((?<!\w)(?:\\*")?(?:api[-_]?keys?|authorization|password|secret|token)(?:\\*")?\s*[:=]\s*)(?:\\+".*?\\+"|"(?:[^"\\]|\\.)*"|[^\s,;]+)/gi;
+  /((?<!\w)(?:(?<!\\)\\*")?(?:api[-_]?keys?|authorization|password|secret|token)(?:\\*")?\s*[:=]\s*)(?:\\+".*?(?<!\\)\\+"|"(?:[^"\\]|\\.)*"|[^\s,;]+)/gi;
 
 /** Collects what one launch of the server writes. A later launch has its own instance. */
 export class RuntimeDiagnostics {

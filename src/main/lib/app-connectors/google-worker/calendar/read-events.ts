@@ -168,6 +168,6 @@ export function eventUrl(google: GoogleApi, eventId: string, calendarId?: string
 
 /** Google refuses times without an offset. */
 function toTimestamp(text: string, { timeZone }: GoogleApi, parse: typeof parseZonedTime): string {
-  const hasOffset = /T.*(?:Z|[+-]\d\d:?\d\d)$/i.test(text);
+  const hasOffset = /^[^T]*T.*(?:Z|[+-]\d\d:?\d\d)$/i.test(text);
   return hasOffset ? text : parse(text, timeZone).toISOString();
 }

@@ -9,7 +9,7 @@ export interface SchemaObject {
 
 const comment = String.raw`--[^\n]*|/\*[^]*?(?:\*/|$)`;
 const blob = String.raw`x'(?:[\da-f]{2})*'`;
-const quoted = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]/.source;
+const quoted = /'(?:[^']|'')*'|"(?:[^"]|"")*"|`(?:[^`]|``)*`|\[[^\]]*\]?/.source;
 const decimal = String.raw`(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?`;
 const word = String.raw`[a-z_][\w$]*`;
 const operator = String.raw`->>|->|\|\||<=|>=|!=|==|<>|\S`;

@@ -24,7 +24,7 @@ export function isPackageFileName(name: string): boolean {
 }
 
 /** Matches the path of a package in a collection, which looks like one in a folder. */
-const memberPath = /^(.+?\.nkapp)[/\\](.+\.nkapp)$/i;
+const memberPath = /^(?=.*\.nkapp$)(.+?\.nkapp)[/\\](.+\.nkapp)$/i;
 
 /** Reads a package that the user has chosen, also one in a collection. Throws if the file changes meanwhile. */
 export async function readLocalArchive(

@@ -227,8 +227,8 @@ async function loginWithTool(
       output += chunk.toString();
       // The address is whole once something else follows it.
       const text = stripVTControlCharacters(output);
-      const [address] = /https:\/\/[^\s"'<>]+(?=[\s"'<>])/.exec(text) ?? [];
-      if (!address) return;
+      const [, address, end] = /(https:\/\/[^\s"'<>]+)([^]?)/.exec(text) ?? [];
+      if (!address || !end) return;
       isPresented = true;
       const url = appendAllWithPersonalOrgType(address);
       if (url) present({ url, expiresAt: Date.now() + loginTimeoutMs });

@@ -116,7 +116,7 @@ export function hasSingleShellCommandSyntax(text: string): boolean {
 }
 
 function parseCommandWithEmptyInput(text: string): string[] | undefined {
-  const [, command] = /^([^]*?)\s*<\s*\/dev\/null\s*$/.exec(text) ?? [];
+  const [, command] = /^([^]*)(?<!\s)\s*<\s*\/dev\/null\s*$/.exec(text) ?? [];
   return command !== undefined && hasSingleShellCommandSyntax(command)
     ? parseKpwCommand(command)
     : undefined;

@@ -192,7 +192,8 @@ export function toolFrames(
 }
 
 /** Matches the paths of images in the text of a result. */
-const imagePath = /(?:[A-Za-z]:)?[^\s"'`<>()[\]:]+\.(?:png|jpe?g|gif|webp|svg)\b/gi;
+const imagePath =
+  /(?<![^\s"'`<>()[\]:])(?:[A-Za-z]:)?[^\s"'`<>()[\]:]+\.(?:png|jpe?g|gif|webp|svg)\b/gi;
 
 export function imageFrames(part: StoredPart, context: ProjectionContext): SessionFrame[] {
   return listImages(part).flatMap(({ path, mediaType }) =>

@@ -53,7 +53,7 @@ export async function fetchOpenApi(
   if (!apiPaths.includes(plainPath)) {
     throw new Error(`The manifest does not declare the API path "${plainPath}"`);
   }
-  const baseUrl = getBaseUrl().replace(/\/+$/, '');
+  const baseUrl = getBaseUrl().replace(/(?<!\/)\/+$/, '');
   const token = await getAccessToken();
   if (!token) return { ok: false, status: 401, data: { error: 'No auth token available' } };
   try {

@@ -10,7 +10,7 @@ interface CliVersionCheck {
   env?: NodeJS.ProcessEnv;
 }
 
-const versionPattern = /\d+\.\d+(?:\.\d+)?(?:-[\dA-Za-z.-]+)?/;
+const versionPattern = /(?<!\d)\d+\.\d+(?:\.\d+)?(?:-[\dA-Za-z.-]+)?/;
 const checkTimeoutMs = 10_000;
 
 /** Asks a tool for its version. `satisfied` is false if it does not run or is too old. */

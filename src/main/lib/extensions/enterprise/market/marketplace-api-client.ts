@@ -21,7 +21,7 @@ export class MarketplaceApiClient {
 
   /** Returns the absolute URL of a path below the base URL. */
   resolveUrl(path: string): string {
-    return `${this.#deps.baseUrl().replace(/\/+$/, '')}${path}`;
+    return `${this.#deps.baseUrl().replace(/(?<!\/)\/+$/, '')}${path}`;
   }
 
   get(path: string, query?: ApiRequest['query'], assertCurrent?: () => void): Promise<unknown> {

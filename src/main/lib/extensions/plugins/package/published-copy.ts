@@ -29,7 +29,7 @@ function replaceSecrets(field: string, value: unknown): unknown {
   if (valueFields.includes(field) && isRecord(value)) return mapFields(value, replaceSecret);
   if (urlFields.includes(field) && typeof value === 'string') {
     return value.replaceAll(
-      /([?&]([^=&#]+)=)([^&#]+)/g,
+      /([?&]([^?=&#]+)=)([^&#]+)/g,
       (_match, lead: string, name: string, text: string) =>
         lead + String(replaceSecret(name, text)),
     );

@@ -87,7 +87,7 @@ export class LinuxFileApplicationProvider implements FileApplicationProvider {
   /** Returns the file's applications: the default, then the recommended ones, then the others. */
   async associations(file: string): Promise<Associations> {
     const info = await this.#deps.run(['info', '--attributes=standard::content-type', '--', file]);
-    const type = /^\s*standard::content-type:[ \t]*(\w\S*)/m.exec(info)?.[1];
+    const type = /^[ \t]*standard::content-type:[ \t]*(\w\S*)/m.exec(info)?.[1];
     if (!type) throw new Error('GIO did not return a file content type');
     return this.#associationsOfType(type);
   }
@@ -124,7 +124,7 @@ export class LinuxFileApplicationProvider implements FileApplicationProvider {
     let section: string[] | undefined;
     for (const raw of (await this.#deps.run(['mime', type])).split('\n')) {
       const line = raw.trim();
-      const named = /^Default application for .*: (.*)$/.exec(line)?.[1];
+      const named = /^Default application for .*: (.*)/.exec(line)?.[1];
       if (named !== undefined) {
         defaultId = desktopIdPattern.test(named) ? named : null;
         section = undefined;

@@ -34,7 +34,7 @@ const limits: [RegExp, string][] = [
     'Commands have no administrator rights and cannot change mounts. This cannot be approved; do not try again.',
   ],
   [
-    /Connection refused|ECONNREFUSED|Couldn't connect to server|Failed to connect to|Network is unreachable|Could not resolve host|Temporary failure in name resolution|EAI_AGAIN|connect(?:\(.*\))?:? (?:ENOENT|EACCES|No such file|Permission denied)/,
+    /Connection refused|ECONNREFUSED|Couldn't connect to server|Failed to connect to|Network is unreachable|Could not resolve host|Temporary failure in name resolution|EAI_AGAIN|connect(?:\(.{0,500}\))?:? (?:ENOENT|EACCES|No such file|Permission denied)/,
     'Commands have a network of their own and cannot reach the ports or sockets of this computer. ' +
       'The internet can be reached only through the proxy in $https_proxy, with a program that uses it. ' +
       'A server is reachable only from the command that started it.',

@@ -15,7 +15,7 @@ const selfTestTimeoutMs = 15_000;
 
 /** The last two alternatives are Bubblewrap's own words for a kernel switch and for a limit of zero. */
 const namespaceFailure =
-  /uid map|user namespace|permission denied|operation not permitted|no permissions to creat|max_\S*_namespaces/i;
+  /uid map|user namespace|permission denied|operation not permitted|no permissions to creat|max_[a-z]+_namespaces/i;
 
 export interface LinuxCapabilities {
   ready: boolean;

@@ -13,7 +13,7 @@ interface InstallKeyParts {
 const install = String.raw`(?:npm|pnpm|yarn)\s+(?:install|i|ci|add)\b`;
 const installPattern = new RegExp(String.raw`(?:^|[;&])\s*${install}`);
 const directoryPattern = new RegExp(
-  String.raw`(?:^|[;&])\s*cd\s+(?:"([^"]+)"|'([^']+)'|([^&;]+?))\s*&&\s*${install}`,
+  String.raw`(?:^|[;&])\s*cd\s+(?:"([^"]+)"|'([^']+)'|([^&;\s](?:[^&;]*[^&;\s])?))\s*&&\s*${install}`,
 );
 
 export function isPackageInstallCommand(command: string): boolean {

@@ -70,7 +70,7 @@ function parseMetadata(lines: readonly string[]): Record<string, unknown> {
 
 /** Puts quotes around a text with a colon in it. */
 function quoteText(line: string): string {
-  const [, key = '', value = ''] = /^([\w-]+):[ \t]+(.*)$/.exec(line) ?? [];
+  const [, key = '', value = ''] = /^([\w-]+):[ \t]+(.*)/.exec(line) ?? [];
   const isMistaken =
     repairableKey.test(key) && value !== '' && !specialStart.test(value) && colonInText.test(value);
   return isMistaken ? `${key}: ${JSON.stringify(value)}` : line;

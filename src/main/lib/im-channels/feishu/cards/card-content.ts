@@ -31,7 +31,8 @@ interface CompleteCardOptions {
 }
 
 /** The platform refuses a card with a picture that was not uploaded to it, so other pictures become links. */
-const foreignImage = /!\[([^[\]\n]*)\]\((?!img_)([^)\s]{1,2000})[^)\n]{0,2000}\)/g;
+const foreignImage =
+  /!\[([^[\]\n]*)\]\((?!img_)((?:(?!!\[)[^)\s])+)(?:[^\S\n](?:(?!!\[)[^)\n])*)?\)/g;
 
 export function buildCardContent(
   state: string,

@@ -1,5 +1,5 @@
 /** A longer fence can hold a shorter one. */
-const codeBlock = /(`{3,})[\s\S]*?\1/g;
+const codeBlock = /(`{3,})[\s\S]*?(?:\1|$)/g;
 const placeholder = /___CB_(\d+)___/g;
 const largeHeading = /^#{1,3} /m;
 const headingPair = /^(#{4,5} .*)\n{1,2}(#{4,5} )/gm;

@@ -3,11 +3,12 @@ import path from 'node:path';
 import { fromFileUri } from '#main/lib/system/file-uri.ts';
 
 /** Matches a Markdown link or image: its mark, its label and its address. No path is longer than the limit. */
-const reference = /(!?)\[([^[\]\n]*)\]\(((?:\\.|[^()\\\n]|\([^()\n]{0,500}\)){1,2000})\)/g;
+const reference =
+  /(!?)\[([^[\]\n]*)\]\(((?:(?!\]\()(?:\\.|[^()\\\n]|\([^()\n]{0,500}\))){1,2000})\)/g;
 /** Matches a reference at the end whose address is not complete yet. */
-const openReference = /!?\[([^[\]\n]*)\]\((?:\/|file:|[a-z]:\\)[^)\n]*$/i;
+const openReference = /!?\[([^[\]\n]*)\]\((?:\/|file:|[a-z]:\\)(?:(?!\]\()[^)\n])*$/i;
 /** Matches a path at the end that is the beginning of a label. */
-const openLabel = /!?\[`?(?:\/|file:|[a-z]:\\)[^\]\n]*$/i;
+const openLabel = /!?\[`?(?:\/|file:|[a-z]:\\)(?:(?!\[`?(?:\/|file:|[a-z]:\\))[^\]\n])*$/i;
 /** No open reference is longer. */
 const maxOpenLength = 5000;
 

@@ -12,7 +12,7 @@ import type {
 
 /** Matches the mark of each picture whose address is neither a file nor the platform's own name for one. */
 const remoteImageMark =
-  /!(?=\[)(?!\[[^[\]\n]*\]\(\s*(?:<?file:|<?[a-z]:[\\/]|(?!<?\s*[\\/]{2})[^:&\n]*?\)))/gi;
+  /!(?=\[)(?!\[[^[\]\n]*\]\(\s*(?!\s)(?:<?file:|<?[a-z]:[\\/]|(?!<?\s*[\\/]{2})(?:(?!!\[)[^:&\n])*?\)))/gi;
 
 interface Destination {
   channelId: string;

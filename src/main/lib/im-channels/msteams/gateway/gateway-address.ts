@@ -56,7 +56,7 @@ export function findDeploymentGateway(endpoints = getServiceEndpoints()): string
   const address =
     endpoints.readVariable(gatewayVariable) ||
     imGatewayEndpointExtension.resolve().getBaseUrl(endpoints);
-  return address?.replace(/\/+$/, '');
+  return address?.replace(/(?<!\/)\/+$/, '');
 }
 
 /**
@@ -69,7 +69,7 @@ export function normalizeGatewayAddress(address: string): string {
   if (!url || !isSafe || url.username || url.search || url.hash) {
     throw new CodedError('TEAMS_GATEWAY_ADDRESS_REFUSED');
   }
-  return url.href.replace(/\/+$/, '');
+  return url.href.replace(/(?<!\/)\/+$/, '');
 }
 
 /** Returns the gateway to use: the one that the user has entered and accepted, or the deployment's. */

@@ -74,6 +74,6 @@ function normalize(text: string): string {
     .trim()
     .slice(0, maxComparedLength)
     .replace(/^(?:@\S+\s+)+/, '')
-    .replace(/[\s.!。！~]+$/, '')
+    .replace(/(?<![\s.!。！~])[\s.!。！~]+$/, '')
     .toLowerCase();
 }

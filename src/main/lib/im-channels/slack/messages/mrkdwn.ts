@@ -13,7 +13,7 @@ const slackToken = /^<(?:[@#][A-Z0-9]+|(?:https?:\/\/|mailto:|tel:)[^<>|\s]+)(?:
 const anyToken = /(<[^<>]*>)/;
 const entities = { '&amp;': '&', '&lt;': '<', '&gt;': '>' } as const;
 const fence = '```';
-const codeBlock = /^[ \t]*(`{3,})[^]*?^[ \t]*\1/gm;
+const codeBlock = /^[ \t]*(`{3,})[^]*?(?:^[ \t]*\1|$(?![^]))/gm;
 /** Matches the comment that the library puts between two lists, or before some blocks of code. Slack would show it. */
 const separator = /\n[> ]*\n[> ]*<!---->(?=\n)/g;
 

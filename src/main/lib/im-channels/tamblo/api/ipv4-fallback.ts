@@ -15,7 +15,7 @@ import { fetchTambloNormally, type TambloRequest } from './requests.ts';
 const openApiCode = 'Forbidden.AccessDenied.IpNotInWhiteList';
 const olderApiCode = 60020;
 const legacySubCode = 'isv.ip-not-in-whitelist';
-const legacyWording = /ip\b.*\bwhite ?list|不在白名单/i;
+const legacyWording = /ip\b.{0,200}\bwhite ?list|不在白名单/i;
 
 interface FallbackDeps {
   sendNormally?: TambloRequest;

@@ -2,7 +2,7 @@ import type { CategoryLogger } from '#shared/logger.ts';
 import { toImagePath } from '../../framework/platform-adapter/local-references.ts';
 
 const imageExtensions = 'png|jpe?g|gif|webp';
-const markdownImage = /!\[([^[\]\n]*)\]\(((?:\\.|[^()\\\n]|\([^()\n]*\))+)\)/g;
+const markdownImage = /!\[([^[\]\n]*)\]\(((?:(?!\]\()(?:\\.|[^()\\\n]|\([^()\n]*\)))+)\)/g;
 /** Matches a path by itself or as inline code, but no part of a web address. */
 const bareImagePath = new RegExp(
   String.raw`(?<![\p{L}\p{N}_./:-])(\x60?)(/[\p{L}\p{N}_./-]+\.(?:${imageExtensions}))(?![\p{L}\p{N}_/-])\1`,

@@ -19,7 +19,7 @@ export class HttpCliConfigError extends CodedError {
 }
 
 const buckets = ['mcpServers', 'cliConnectors'] as const;
-const stringOrNumber = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g;
+const stringOrNumber = /"(?:[^"\\]|\\.)*"?|-?\d[\d.eE+-]*/g;
 const decimal = /^(-?)(\d+)(?:\.(\d+))?(?:[eE]([+-]?\d+))?$/;
 
 /** Parses a configuration strictly: writing the result back must not change any of its values. */
@@ -99,7 +99,7 @@ function canonicalDecimal(literal: string): string | undefined {
   if (!match) return undefined;
   const [, sign, whole = '', fraction = '', exponent = '0'] = match;
   const digits = (whole + fraction).replace(/^0+/, '');
-  const significant = digits.replace(/0+$/, '');
+  const significant = digits.replace(/(?<!0)0+$/, '');
   if (!significant) return '0';
   const scale = Number(exponent) - fraction.length + digits.length - significant.length;
   return `${sign}${significant}e${scale}`;

@@ -8,7 +8,7 @@ const critical = [
 const low = [
   /今天|昨天|明天|临时|一次性|完成了|已解决/,
   /(?:currently|debugging)\s|one-time|resolved/,
-  /created\s.*feature|fixed\s.*bug/,
+  /created\s.{0,500}feature|fixed\s.{0,500}bug/,
   /\b\d{4}[-/]\d{1,2}[-/]\d{1,2}\b/,
 ];
 

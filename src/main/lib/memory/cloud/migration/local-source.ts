@@ -130,7 +130,7 @@ export function importDailyParts(key: string, text: string): { session: string; 
     if (/<!--\s*\/?memory-chat:/.test(loose)) {
       throw new CloudMemoryMigrationIssue('invalid_daily_anchors');
     }
-    const content = loose.replace(/^\n+/, '').replace(/\n+$/, '');
+    const content = loose.replace(/^\n+/, '').replace(/(?<!\n)\n+$/, '');
     const session = `migration_${migrationDigest([key, content]).slice(0, 40)}`;
     const [start, end] = [`<!-- memory-chat:${session} -->`, `<!-- /memory-chat:${session} -->`];
     parts.push({ session, memory: [start, content, end].join('\n') });

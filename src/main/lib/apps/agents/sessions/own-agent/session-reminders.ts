@@ -4,7 +4,7 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import type { SessionReminders } from '../../../capabilities/session-capabilities.ts';
 
 const maxContentBytes = 8192;
-const reminderTag = /<\s*\/?\s*system-reminder(?:\s|>)/i;
+const reminderTag = /<\s*(?:\/\s*)?system-reminder(?:\s|>)/i;
 
 const slotKey = z.string().regex(/^[\w.-]{1,64}$/);
 const revision = z.int().min(1);

@@ -2,7 +2,7 @@ import path from 'node:path';
 import { inspectEntry } from '../files.ts';
 
 const nativeExtensions = ['.COM', '.EXE', '.BAT', '.CMD'];
-const commandName = /(?:^|[;|&({\n"'])\s*([a-z][\w-]*)(?=[\s;|)}"']|$)/gi;
+const commandName = /(?:^|[;|&({\n"'])[^\S\n]*([a-z][\w-]*)(?=[\s;|)}"']|$)/gi;
 
 /** Finds the programs that a PowerShell command names. PowerShell cannot list `PATH` inside the sandbox. */
 export function resolveVzxPowerShellNativeCommandAliases(

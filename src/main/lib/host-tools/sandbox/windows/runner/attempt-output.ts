@@ -41,5 +41,5 @@ function stripProgressRecords(text: string): string {
   if (!text.includes(clixmlHeader)) return text;
   return text
     .replaceAll(/<Obj S="progress"[^]*?(?:<\/MS><\/Obj>|$)/g, '')
-    .replaceAll(/#< CLIXML\s*<Objs[^>]*>\s*(?:<\/Objs>|$)/g, '');
+    .replaceAll(/#< CLIXML\s*<Objs[^<>]*>\s*(?:<\/Objs>|$)/g, '');
 }
