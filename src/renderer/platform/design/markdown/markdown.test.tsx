@@ -6,7 +6,7 @@ import { closeUnfinished } from './close-unfinished.ts';
 import { filePathOf } from './file-links.tsx';
 import { highlight } from './highlight.ts';
 import { Markdown, MarkdownView } from './markdown.tsx';
-import { withoutFormulas } from './prepare-source.ts';
+import { prepareSource, withoutFormulas } from './prepare-source.ts';
 
 it('shows the signs of a formula where documents have them', async () => {
   const text = 'Rent $\\color{white}{900}$ and \\(x\\), $5\n\n```sh\necho $HOME\n```\n\nCosts $y$';
@@ -321,6 +321,8 @@ it('lets no text take much more time than it is long, which would freeze the win
 
   const formulas = String.raw`${String.raw`\[`.repeat(200_000)}\] end`;
   expect(closeUnfinished(formulas)).toBe(formulas);
+  const unclosed = String.raw`\[a`.repeat(400_000);
+  expect(prepareSource(unclosed)).toBe(unclosed);
 
   const code = 'class A {}';
   expect(highlight(code, 'java')).toContain('hljs-keyword');
