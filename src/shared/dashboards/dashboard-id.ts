@@ -5,9 +5,6 @@ export const dashboardIdSchema = z
   .string()
   .regex(/^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/);
 
-/** The name by which the product profile knows the page with the dashboards. */
-export const BUSINESS_DASHBOARD_ID = 'ecommerceBusinessDashboard';
-
 const settingKey = z.string().min(1).max(200);
 const settingValue = z.union([z.string().max(4000), z.number(), z.boolean(), z.null()]);
 

@@ -1,11 +1,17 @@
+import { lazy } from 'react';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { EditionMenu, EditionRow } from './edition-menu.tsx';
+import { EditionMenu } from './edition-menu.tsx';
 import { ModeFollower } from './mode-follower.ts';
 
 export const appModesContribution: WorkbenchContribution = {
   id: 'workbench.contrib.appModes',
   render: { 'sidebar-footer': EditionMenu, 'global-dialogs': ModeFollower },
   settingsSections: [
-    { id: 'edition', page: 'preferences', settings: ['modes.title'], component: EditionRow },
+    {
+      id: 'edition',
+      page: 'preferences',
+      settings: ['modes.title'],
+      component: lazy(() => import('./edition-row.tsx')),
+    },
   ],
 };

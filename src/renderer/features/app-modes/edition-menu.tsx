@@ -10,7 +10,6 @@ import { getDesktopApi } from '#renderer/platform/desktop/desktop-api.ts';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { languageAtom } from '#renderer/platform/locale/language.ts';
 import { t } from '#renderer/platform/locale/t.ts';
-import { SettingsGroup, SettingsRow } from '#renderer/platform/workbench/settings-row.tsx';
 import { SidebarItem } from '#renderer/platform/workbench/sidebar-item.tsx';
 import { readContextPreferences } from '#shared/industry-editions/preferences.ts';
 import {
@@ -30,20 +29,8 @@ export function EditionMenu() {
   return selectedIndustryCode !== STANDARD_INDUSTRY_CODE && <Editions snapshot={snapshot} />;
 }
 
-/** Offers the editions among the settings. It is hidden while there is no choice. */
-export function EditionRow() {
-  const snapshot = useProfileOverride()?.snapshot;
-  if (!snapshot?.industryEditionSelection.entryVisible) return null;
-  return (
-    <SettingsGroup>
-      <SettingsRow title={t('modes.title')} text={t('modes.heading')}>
-        <Editions snapshot={snapshot} isSetting />
-      </SettingsRow>
-    </SettingsGroup>
-  );
-}
-
-function Editions({ snapshot, isSetting }: { snapshot: ModeSnapshot; isSetting?: boolean }) {
+/** Lets the user choose an edition, in the sidebar or as a setting. */
+export function Editions({ snapshot, isSetting }: { snapshot: ModeSnapshot; isSetting?: boolean }) {
   const language = useAtomValue(languageAtom);
   const choice = useEditionChoice(snapshot);
   const { options, selectedIndustryCode } = snapshot.industryEditionSelection;

@@ -2,7 +2,7 @@ import { ChartColumn } from 'lucide-react';
 import { lazy } from 'react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { BUSINESS_DASHBOARD_ID } from '#shared/dashboards/dashboard-id.ts';
+import { BUSINESS_DASHBOARD_ID } from '#shared/dashboards/business-dashboard.ts';
 import { ecommerceModeId } from '#shared/industry-editions/ecommerce.ts';
 
 export const dashboardsContribution: WorkbenchContribution = {

@@ -1,7 +1,8 @@
+import { lazy } from 'react';
 import { lazyWithTexts } from '#renderer/platform/design/lazy-with-texts.ts';
 import type { WorkbenchContribution } from '#renderer/platform/workbench/contributions.ts';
-import { LocalModelNotice, NewTaskLocalModel } from './conversation-slots.tsx';
 import { LocalModelDialogHost } from './dialog-host.tsx';
+import { NewTaskLocalModel } from './new-task-local-model.tsx';
 
 /** The model on this device runs on Windows only. */
 export const hasLocalModel = /^win/i.test(navigator.platform);
@@ -10,7 +11,7 @@ export const localModelContribution: WorkbenchContribution = {
   id: 'workbench.contrib.local-inference',
   render: {
     'global-dialogs': LocalModelDialogHost,
-    'above-composer': LocalModelNotice,
+    'above-composer': lazy(() => import('./local-model-notice.tsx')),
     'new-task-menus': NewTaskLocalModel,
   },
   settingsSections: [

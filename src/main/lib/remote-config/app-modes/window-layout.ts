@@ -1,5 +1,5 @@
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { BUSINESS_DASHBOARD_ID } from '#shared/dashboards/dashboard-id.ts';
+import { BUSINESS_DASHBOARD_ID } from '#shared/dashboards/business-dashboard.ts';
 import { AppProfile, type AppProfileFacade } from '#shared/profile/app-profile.ts';
 import {
   getNavigationEmbeddedAppId,

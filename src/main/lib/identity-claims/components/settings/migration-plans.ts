@@ -2,7 +2,7 @@ import { lstat, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { errorCode } from '#shared/errors.ts';
-import { BUSINESS_DASHBOARD_ID } from '#shared/dashboards/dashboard-id.ts';
+import { BUSINESS_DASHBOARD_ID } from '#shared/dashboards/business-dashboard.ts';
 import { DASHBOARD_REGISTRY_DIRECTORY } from '#main/lib/dashboards/storage/layout.ts';
 import { LocalDashboardRepository } from '#main/lib/dashboards/storage/repository.ts';
 import type { DashboardItem } from '#main/lib/dashboards/storage/types.ts';
