@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { getIdentitySdkDataDir } from '#main/lib/data/paths/path-manager.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -35,6 +36,8 @@ it.each(['user', 'daily'])('leaves no trace of a deleted entry of the target "%s
   runWithTestIdentity(async () => {
     openTestDatabase();
     const { chatId, subChatId } = createTestConversation({ owner: target });
+    const parts = [{ type: 'text', text: 'Remember that Ada takes antihistamines' } as const];
+    saveMessage({ chatId, subChatId, message: { id: 'q', role: 'user', parts, metadata: {} } });
     await handleMemoryWrite(
       { action: 'add', target, content: secret, title: secret },
       { writer: 'agent', subChatId, sourceChatId: chatId },
