@@ -154,7 +154,7 @@ it.skipIf(obstacle)(
 
     await phone.getByRole('link', { name: /^Make a page/ }).tap();
     await phone.getByText('Anyone, without signing in').waitFor();
-    await phone.getByText('Garden party').waitFor();
+    await phone.getByText('Garden party').last().waitFor();
     await expectAccessible(phone, 'phone-publishing');
     await phone.getByRole('button', { name: 'Approve', exact: true }).tap();
     await person.sees('The page is there.');
