@@ -30,7 +30,7 @@ const cache = path.resolve('node_modules/.cache/windows');
  * them below the user's own.
  */
 const homeName = difficultHomeName.slice(0, 98);
-const home = String.raw`C:\users\${homeName}`;
+const home = path.win32.join('C:/users', homeName);
 const localData = String.raw`${home}\AppData\Local`;
 const homeVariables = {
   USERPROFILE: home,

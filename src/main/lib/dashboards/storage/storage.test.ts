@@ -210,13 +210,10 @@ test('mounts only the scheduled task that the application has attached', async (
   await repository.attachTask(item, taskId, () => {});
 
   const binding = { ok: true, dashboard_id: id, scheduled_task_id: taskId, version: 2 };
-  expect(await Promise.all([mount(1), mount(1)])).toEqual([
-    binding,
-    {
-      ok: false,
-      error: { code: 'version_conflict', message: '看板版本已变化', recoverable: true },
-    },
-  ]);
+  const conflict = { code: 'version_conflict', message: '看板版本已变化', recoverable: true };
+  // Either may come first.
+  const results = await Promise.all([mount(1), mount(1)]);
+  expect(results).toEqual(expect.arrayContaining([binding, { ok: false, error: conflict }]));
   expect(await mount(2)).toEqual({ ...binding, status: 'no_change' });
 
   const record = path.join(root, '.registry', `${id}.json`);
