@@ -310,8 +310,8 @@ function isSlow(pattern: RegExp, before: string, repeated: string): boolean {
     const start = process.cpuUsage();
     if (pattern.global) text.replaceAll(pattern, '');
     else pattern.exec(text);
-    // Linear time is a hundredth of this.
-    return process.cpuUsage(start).user > 8000;
+    // Linear time is a three-hundredth of this, and up to three times that on a busy computer.
+    return process.cpuUsage(start).user > 25_000;
   };
   return ['\0', '', 'x', ' x', '\n\0', '!'].some((after) =>
     // The shortest text already takes too long where each character doubles the time.

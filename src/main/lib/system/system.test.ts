@@ -159,7 +159,7 @@ it('unpacks tar archives by the same rules', async () => {
   symlinkSync('/etc', path.join(source, 'link'));
   const unpack = async (name: string, limits = { maxEntries: 2, maxBytes: 10 }) => {
     const file = path.join(temporaryDirectory(), 'archive.tgz');
-    await tar.create({ file, cwd: source, gzip: true }, [name]);
+    tar.create({ file, cwd: source, gzip: true, sync: true }, [name]);
     const directory = temporaryDirectory();
     await unpackTar(file, directory, { ...limits, strip: 1 });
     return readFileSync(path.join(directory, 'file'), 'utf8');

@@ -64,8 +64,8 @@ test('unpacks a tar archive with links that stay inside', async () => {
   linkSync(path.join(source, 'bin/server'), path.join(source, 'bin/twin'));
   await symlink('../bin/server', path.join(source, 'lib/server'));
   const archive = path.join(root, 'archive.tar.gz');
-  const pack = () => tar.create({ file: archive, cwd: source, gzip: true }, ['.']);
-  await pack();
+  const pack = () => tar.create({ file: archive, cwd: source, gzip: true, sync: true }, ['.']);
+  pack();
   const target = path.join(root, 'target');
   await extractArtifactArchive(archive, target, 'tar.gz');
   expect(readlinkSync(path.join(target, 'lib/server'))).toBe('../bin/server');
@@ -74,7 +74,7 @@ test('unpacks a tar archive with links that stay inside', async () => {
 
   writeFileSync(path.join(root, 'secret'), 'secret');
   await symlink('../../secret', path.join(source, 'lib/secret'));
-  await pack();
+  pack();
   await expect(extractArtifactArchive(archive, path.join(root, 'bad'), 'tar')).rejects.toThrow(
     'Archive symbolic link ./lib/secret leads out of the extraction directory',
   );
