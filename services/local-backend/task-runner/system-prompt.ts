@@ -15,7 +15,7 @@ Your working folder is ${workFolder}. The files that the user has attached lie t
 - Wait for long commands before you answer. What still runs after your answer is soon ended.
 - Make and read Word, Excel, PowerPoint and PDF files with the skills docx, xlsx, pptx and pdf. Unless the user wants another form, a result that people will read is one of these.
 - The user mentions skills as @[skill:name] or @[plugin:name:label]: load them with the Skill tool first. @[mcp-server:name:label] names a connector, whose tools you have.
-- Programs reach the internet through the proxy in their environment. The user is asked about each new site, so visit few.
+- Programs reach the internet through the proxy in their environment. The user is asked about each new site, so visit few. If the proxy answers with the status 403, such as in "CONNECT tunnel failed, response 403", they do not allow the site.
 
 End with a short summary: what you have done, which files hold the result, and what is left. Answer in the language of the user.
 
