@@ -97,16 +97,19 @@ function AddressCheck({ localAddress: local }: { localAddress: string }) {
       {check.data === 'here' ? (
         <Status tone="ok">{text}</Status>
       ) : (
-        <Notice
-          tone="warning"
-          action={
-            <Button size="small" isBusy={check.isFetching} onClick={() => void check.refetch()}>
-              {t('phone.address.check')}
-            </Button>
-          }
-        >
-          {text}
-        </Notice>
+        <>
+          <Notice
+            tone="warning"
+            action={
+              <Button size="small" isBusy={check.isFetching} onClick={() => void check.refetch()}>
+                {t('phone.address.check')}
+              </Button>
+            }
+          >
+            {text}
+          </Notice>
+          <AddressHelp />
+        </>
       )}
     </div>
   );
@@ -156,20 +159,24 @@ function AddressForm({ address, localAddress, onSaved }: AddressFormProps) {
         <CopyButton text={() => localAddress} label={t('phone.address.copy')} />
       </div>
       {address && value === address && <AddressCheck localAddress={localAddress} />}
-      {!address && (
-        <>
-          <Button
-            kind="quiet"
-            size="small"
-            icon={CircleQuestionMark}
-            className="-ml-2"
-            onClick={() => void mainNavigation.navigate({ type: 'guide', page: 'phone' })}
-          >
-            {t('phone.address.guide')}
-          </Button>
-          <ForItLink />
-        </>
-      )}
+      {!address && <AddressHelp />}
     </form>
+  );
+}
+
+function AddressHelp() {
+  return (
+    <>
+      <Button
+        kind="quiet"
+        size="small"
+        icon={CircleQuestionMark}
+        className="-ml-2"
+        onClick={() => void mainNavigation.navigate({ type: 'guide', page: 'phone' })}
+      >
+        {t('phone.address.guide')}
+      </Button>
+      <ForItLink />
+    </>
   );
 }
