@@ -47,7 +47,7 @@ const rules = [
   },
   {
     name: 'password',
-    pattern: String.raw`(?i)(?:pass(?:word|wort|wd)|kennwort|secret|api[_ -]?key|access[_ -]?(?:key|token)|${chinese.password})["']?(?:[ \t](?:for|of|to|f\x{fc}r|zum?)[ \t][^\n.:;,=]{1,40}?)?[ \t]?(?:[:=]|is\b|ist\b|lautet\b|${chinese.is})[ \t]{0,2}["']?([!#-&*+\--:<-Z^_a-z~]{7,}[!#-&*+\-/-9<-Z^_a-z~])`,
+    pattern: String.raw`(?i)(?:pass(?:word|wort|wd)|kennwort|secret|api[_ -]?key|access[_ -]?(?:key|token)|${chinese.password})["']?(?:[ \t](?:for|of|to|f\x{fc}r|zum?)[ \t][^.:;,=]{1,40}?)?[ \t]?(?:[:=]|is\b|ist\b|lautet\b|${chinese.is})[ \t]{0,2}["']?([!#-&*+\--:<-Z^_a-z~]{7,}[!#-&*+\-/-9<-Z^_a-z~])`,
     secretGroup: 1,
     keywords: [
       'password',
