@@ -32,12 +32,7 @@ await withPerson(async (person) => {
     return memoryOf(device.application.pid);
   };
   const bare = await restart();
-  const entry = person.button('Apps');
-  if (await entry.isVisible()) await entry.click();
-  else {
-    await person.button('More').click();
-    await person.page.getByRole('menuitem', { name: 'Apps', exact: true }).click();
-  }
+  await person.openView('Apps');
   await person.button(`Install ${name}`).click();
   await person.page.getByRole('dialog').getByRole('button', { name: 'Install' }).click();
   await person.sees(`“${name}” is installed`);

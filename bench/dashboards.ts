@@ -40,8 +40,7 @@ const measureOpening = `new Promise((resolve) => {
 
 await withPerson(async (person) => {
   const { device, page } = person;
-  await person.button(/^Edition: /).click();
-  await page.getByRole('menu').getByText('E-commerce', { exact: true }).click();
+  await person.chooseEdition('E-commerce');
   await person.startTask('Hello again');
   await person.sees('I am the practice model');
   await new TaskFiles(person).write('orders.json', JSON.stringify(content));
@@ -53,7 +52,7 @@ await withPerson(async (person) => {
 
   // A window that has shown no dashboard yet.
   await page.reload();
-  await person.button('Dashboards').click();
+  await person.openView('Dashboards');
   await person.button(/^Orders of the year/).waitFor();
   const value = await page.evaluate<number>(measureOpening);
   report({ name: 'Show a dashboard of 10,000 rows', value, unit: 'ms', aim: 500 });

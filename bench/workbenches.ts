@@ -9,12 +9,7 @@ const name = 'Meeting times';
 await withPerson(async (person) => {
   const { device, page } = person;
   const openWorkbenches = async (): Promise<void> => {
-    const entry = person.button('Apps');
-    if (await entry.isVisible()) await entry.click();
-    else {
-      await person.button('More').click();
-      await page.getByRole('menuitem', { name: 'Apps', exact: true }).click();
-    }
+    await person.openView('Apps');
     await page.getByText('Task apps', { exact: true }).click();
   };
   await openWorkbenches();

@@ -1,5 +1,5 @@
-import { vi } from 'vitest';
 import type { Person } from './person.ts';
+import { retry } from './retry.ts';
 
 /** Lets the agent call connectors' tools in a new task, agrees to each call, and returns the results. */
 export async function letAgentCall(
@@ -15,7 +15,7 @@ export async function letAgentCall(
     if (await approve.isVisible()) await approve.click({ timeout: 2000 });
     await person.page.getByText(answer).last().waitFor({ timeout: 500 });
   };
-  await vi.waitFor(finish, { timeout: 60_000 });
+  await retry(finish);
   const requests = await device.control('requests', { path: '/v1/messages' });
   const { body } = (requests as { body: { messages: unknown[] } }[]).at(-1)!;
   return JSON.stringify(body.messages.at(-1));

@@ -1,5 +1,5 @@
-import { vi } from 'vitest';
 import type { Person } from './person.ts';
+import { retry } from './retry.ts';
 
 /** Opens the list of spaces. Right after the sign-in, the entries of the menu still move, so that a click can miss. */
 export async function openSpaces(person: Person): Promise<void> {
@@ -9,5 +9,5 @@ export async function openSpaces(person: Person): Promise<void> {
       .getByRole('heading', { name: 'Spaces', exact: true })
       .waitFor({ timeout: 2000 });
   };
-  await vi.waitFor(open, { timeout: 60_000 });
+  await retry(open);
 }

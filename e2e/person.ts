@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core';
 import { vi } from 'vitest';
 import { Device } from './device.ts';
+import { retry } from './retry.ts';
 
 /** Drives the main window as a user would, using only what it shows. */
 export class Person {
@@ -82,7 +83,7 @@ export class Person {
       await this.button('More').click(attempt);
       return this.page.getByRole('menuitem', { name, exact: true }).click(attempt);
     };
-    await vi.waitFor(open, { timeout: 60_000 });
+    await retry(open);
   }
 
   /** Shows an installed application beside the task that was open last. */
@@ -106,9 +107,7 @@ export class Person {
       await this.page.getByRole('menuitemcheckbox', { name: entry }).click(attempt);
     };
     // On a busy computer, a submenu can close under the pointer before it has its place.
-    await vi.waitFor(() => open().catch((error: unknown) => this.#closeMenu(error)), {
-      timeout: 60_000,
-    });
+    await retry(() => open().catch((error: unknown) => this.#closeMenu(error)));
   }
 
   async #closeMenu(error: unknown): Promise<never> {
