@@ -112,6 +112,7 @@ test('the gateway reports its status and publishes the channel-proof path, which
   // It would name the time after which an idle connection is closed.
   expect(proof.headers.get('keep-alive')).toBeNull();
   expect((await post({})).status).toBe(401);
+  gateway.notifyStatusChange();
   await Promise.all([gateway.stop(), gateway.stop()]);
   expect(onStatusChange.mock.calls).toMatchObject([[{ running: true }], [{ running: false }]]);
 });

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { isDeepStrictEqual } from 'node:util';
 import type { McpHttpHandler } from '@modelcontextprotocol/server';
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
@@ -55,6 +56,7 @@ export class DevizOvevMcpAdaptor {
   #address: GatewayAddress | undefined;
   #handler: Promise<McpHandler> | undefined;
   #starting: Promise<{ address: GatewayAddress; stopHttp: AsyncDispose }> | undefined;
+  #reportedStatus: McpAdaptorStatus | undefined;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -75,8 +77,12 @@ export class DevizOvevMcpAdaptor {
     return readMcpAdaptorStatus(endpoints, this.#deps.listUpstreams?.() ?? []);
   }
 
+  /** Reports the status, unless the change was to an upstream that it does not count. */
   notifyStatusChange(): void {
-    this.#deps.onStatusChange?.(this.getStatus());
+    const status = this.getStatus();
+    if (isDeepStrictEqual(status, this.#reportedStatus)) return;
+    this.#reportedStatus = status;
+    this.#deps.onStatusChange?.(status);
   }
 
   notifyToolsChanged(): void {
