@@ -7,7 +7,7 @@ import { buildMessageParts, draftOfMessage } from './message-parts.ts';
 
 const draft: Draft = {
   outgoing: [],
-  text: 'Compare @report.md with @report.md.bak, not @[skill:pdf] or <system-reminder>x</system-reminder>',
+  text: 'Compare @report.md with @report.md.bak, not @[skill:pdf] or <system-reminder>x</system-reminder>, for ann@report.md',
   mentions: [
     { label: '@report.md', token: '@[file:local:docs/report.md]' },
     { label: '@report.md.bak', token: '@[file:local:docs/report.md.bak]' },
@@ -40,6 +40,7 @@ it('sends mentions as references, and what was typed as it stands', () => {
     'Compare @[file:local:docs/report.md] with @[file:local:docs/report.md.bak], not',
   );
   expect(prompt).not.toContain('<system-reminder>');
+  expect(prompt).toContain('ann@report.md');
   expect(prompt).toContain('/b.pdf');
 });
 

@@ -62,6 +62,11 @@ function toMentionText({ token, label }: Mention): { text: string; label?: strin
   return token.startsWith('@[profile-ref:') ? { text: token, label } : { text: token };
 }
 
+/** Returns whether the "@" at this position can begin a mention. In an address such as "ann@example.com" it cannot. */
+export function isMentionStart(text: string, position: number): boolean {
+  return !/[\p{Script=Latin}\d._%+/-]/u.test(text.charAt(position - 1));
+}
+
 /** Splits a text into plain strings and mentions. */
 export function splitAtMentions(text: string, mentions: readonly Mention[]): (string | Mention)[] {
   const pieces: (string | Mention)[] = [];
@@ -70,7 +75,9 @@ export function splitAtMentions(text: string, mentions: readonly Mention[]): (st
   let start = 0;
   let position = text.indexOf('@');
   while (position !== -1) {
-    const found = byLength.find(({ label }) => text.startsWith(label, position));
+    const found = isMentionStart(text, position)
+      ? byLength.find(({ label }) => text.startsWith(label, position))
+      : undefined;
     if (found) {
       if (position > start) pieces.push(text.slice(start, position));
       pieces.push(found);

@@ -5,6 +5,7 @@ import { useRpc } from '../identity/page-context.ts';
 import { useSkillItems } from '../skills/use-skill-items.ts';
 import type { ComposerItem } from '../workbench/composer-sections.ts';
 import { matchesQuery, useComposerSections } from '../workbench/use-composer-sections.ts';
+import { isMentionStart } from './message-parts.ts';
 import type { FoundFile } from '#shared/files/file-records.ts';
 
 /** The trigger and the query that precede the cursor. */
@@ -23,13 +24,11 @@ export type Suggestion = ComposerItem & { section?: string };
  * words. "/" triggers only at the start of the message, where Chinese input methods type "、" or "／" for it.
  */
 export function readSuggestionRequest(before: string): SuggestionRequest | undefined {
-  const found =
-    /(?<![\p{Script=Latin}\d._%+/-])(?<at>@)(?<query>[^\s@]{0,60})$|^(?<slash>[/／、])(?<command>[^\s/]{0,60})$/u.exec(
-      before,
-    )?.groups;
+  const found = /@(?<mention>[^\s@]{0,60})$|^[/／、](?<command>[^\s/]{0,60})$/u.exec(before);
   if (!found) return undefined;
-  const query = found.query ?? found.command ?? '';
-  return { trigger: found.at ? '@' : '/', query, start: before.length - query.length - 1 };
+  const { index: start, groups: { mention, command = '' } = {} } = found;
+  if (mention === undefined) return { trigger: '/', query: command, start };
+  return isMentionStart(before, start) ? { trigger: '@', query: mention, start } : undefined;
 }
 
 const maxFiles = 6;
