@@ -1,74 +1,98 @@
 /**
- * The small programs of "awk", "jq" and "python3 -c" run unasked only if they consist of what is allowed here. They can then open
- * no other file, start nothing, and hold or print not much more than their input.
+ * The small programs of "awk", "jq" and "python3 -c" run unasked only if they have the forms below, with which agents look at
+ * tables and calculate. These open no other file, start nothing, and neither hold nor print much more than their input.
  */
 
-const literal = /"[^"]*"/g;
-const number = String.raw`\d[\d_]*(?:\.\d+)?`;
+const { raw } = String;
+const repeat = (form: string, separator: string): string => `${form}(?:${separator}${form})*`;
 
 /**
- * In a program with these, "awk" could start others, or open files that are no operands. Behind "print", ">" writes. The last
- * ones could fill the disk with output that "sort" collects.
+ * Writes a program in short, such as "{V+=C}END{printV}" for "{ sum += $2 } END { print sum }". The letters are the names of the
+ * groups in `tokens`, and a question mark stands for whatever is not in there.
  */
-const reachingProgram =
-  /system|getline|ARG[CV]|ENVIRON|PROCINFO|SYMTAB|FUNCTAB|[|@\\]|print(?:(?!print)[^])*>|while|do\b|func|for\s*\((?!\s*\w+\s+in\s+\w+\s*\))|%[^\d%]*\d{4}|%[-+ #0]*\*/;
-/** A replacement can be longer than what it replaces, unless it is a single character for another one. */
-const growingReplacement = /sub\s*\((?!\/\[?[^/[\]*?|]\]?\/\s*,\s*"[^"&]?"\s*[,)])/;
-const operand = String.raw`(?:${number}|\$?\w+(?:\[[^\][]*\])?|"")`;
-const call = String.raw`(?:index|int|length|substr|tolower|toupper)\(${operand}(?:\s*,\s*${operand})*\)`;
-const term = `-?(?:${call}|${operand})`;
-/** What stands between two quotation marks can also be code between two patterns. */
-const hiddenCode = /[{};]|=\s*[^"\s]|\bfor\b/;
-/** Joined texts could double with each line, except for those that consist of fields. */
-const boundedValue = new RegExp(String.raw`^\s*${term}(?:\s*[-+*/%]\s*${term})*\s*$`);
-const joinedFields = /^(?:\s*(?:\$\d{1,3}\b|\$NF\b|""))+\s*$/;
-const fixedField = /^\$\d{1,3}$/;
-
-/** Returns whether a program of "awk" only prints what it finds and calculates. */
-export function isHarmlessAwk(program: string): boolean {
-  const text = program.replaceAll(/\|\||\\[nt"./]/g, ' ');
-  if (reachingProgram.test(text) || growingReplacement.test(text)) return false;
-  if (text.match(literal)?.some((each) => hiddenCode.test(each))) return false;
-  const code = text.replaceAll(literal, '""');
-  // A loop within a loop, or one for each line, prints the square of its input.
-  const loops = Array.from(code.matchAll(/\bfor\b/g), ({ index }) => index);
-  if (loops.length > 1 || loops.some((index) => !code.slice(0, index).includes('END')))
-    return false;
-  return Array.from(code.matchAll(/(?<![=!<>])=(?!=)/g)).every(({ index }) => {
-    const [, target = ''] =
-      /(\$\w+|(?<![\w$])\w+)(?:\[[^\][]*\])?\s*[-+*/%^]?$/.exec(code.slice(0, index)) ?? [];
-    const [value = ''] = /^[^;}\n]*/.exec(code.slice(index + 1)) ?? [];
-    if (target === '' || target === 'NF') return false;
-    if (target.startsWith('$')) return fixedField.test(target) && boundedValue.test(value);
-    return boundedValue.test(value) || joinedFields.test(value);
+function shorten(program: string, tokens: readonly string[]): string {
+  const token = new RegExp([...tokens, raw`(?<blank>[^\S\n]+)`, '[^]'].join('|'), 'g');
+  return program.trim().replaceAll(token, (found, ...match) => {
+    const groups = Object.entries(match.at(-1) as Record<string, string | undefined>);
+    const [name = '?'] = groups.find(([, part]) => part !== undefined) ?? [];
+    return name === 'word' ? found : name === 'blank' ? '' : name;
   });
 }
 
-const jqWords = new Set(
-  (
-    'add all and any ascii_downcase contains csv else empty end endswith false first floor from_entries group_by has if ' +
-    'join keys last length map max max_by min min_by not null or reverse round select sort sort_by startswith test then ' +
-    'to_entries tonumber tostring true tsv type unique unique_by values'
-  ).split(' '),
-);
-const maxAlternatives = 9;
+/**
+ * A slash begins a pattern (P) only behind a sign that needs one, and never behind "getline" or "length", where "awk" may take
+ * it for one. No function is called but these.
+ */
+const awkTokens = [
+  // Text, pattern, statement, column, number, word or sign, and variable.
+  raw`(?<T>"(?:[^"\\%\n]|\\[nt]|%%|%-?\d{0,2}(?:\.\d)?[dfs]|%(?="))*")`,
+  raw`(?<P>(?<=^|[!&(,;{|}~\n][ \t]?)/(?:[^/\\[\]\n]|\\[$()*+.?|]|\[\^?[\w.,-]+\])+/)`,
+  raw`(?<S>\bgsub\(/\\?[^/\\[\n]/, ?"[^"&\\\n]?"(?:, ?\$\d\d?)?\))`,
+  raw`(?<C>\b(?:length|int|substr|tolower|toupper)\(\$\d\d?(?:, ?\d+)*\)|\blength\b(?!\s*[(/])|\$(?:\d\d?|NF)\b)`,
+  raw`(?<N>\b(?:\d+(?:\.\d+)?|N[FR])\b)`,
+  raw`(?<word>\b(?:BEGIN|END|exit|for|if|in|next|printf?)\b|[!%&()*+,/;<=>[\]{|}~\n-])`,
+  raw`(?<V>\b(?!getline|length)(?:[a-z]\w*|O?FS)\b(?!\s*\())`,
+];
+
+/** Returns whether a program of "awk" only prints, counts and sums columns, maybe of certain lines. */
+export function isHarmlessAwk(program: string): boolean {
+  // "count[$1]" is like any variable.
+  const code = shorten(program, awkTokens).replaceAll(/V\[(?:V|[CT,]+)\]/g, 'V');
+  const operator = '[-+*/%]';
+  // "$2 * 1.19", "(new - old) / old"
+  const value = repeat(raw`(?:[CNTV]|\(${repeat('[CNTV]', operator)}\))`, operator);
+  // "$2 > 100", "$1 ~ /Rome/", "!seen[$0]++"
+  const comparison = raw`!?(?:P|V\+\+|${value}(?:(?:[<>]=?|[!=]=)${value}|!?~[PT])?)`;
+  const condition = repeat(comparison, raw`(?:&&|\|\|)`);
+  // "print $1, $3", "printf "%s: %.2f\n", $1, sum"
+  const values = `(?:${value},?)*`;
+  const print = raw`print${values}|printf(?:T(?:,${values})?|\(T(?:,${values})?\))`;
+  // "sum += $2", "count[$1]++"
+  const action = raw`(?:${print}|S|V\+\+|V\+?=${value}|next|exit)`;
+  const block = (form: string): string => raw`\{\n*${repeat(`(?:${form})`, '[;\n]+')}[;\n]*\}`;
+  // "if ($2 > top) top = $2"
+  const maybe = raw`(?:if\(${condition}\))?`;
+  const statement = `${maybe}(?:${action}|${block(action)})`;
+  // "for (name in sum) print name, sum[name]", but not for each line, which would print the square of the input.
+  const loop = raw`for\(VinV\)${maybe}(?:${action}|\{${action};?\})`;
+  const rule = `(?:BEGIN|${condition})?${block(statement)}|END${block(`${loop}|${statement}`)}`;
+  return new RegExp(`^(?:(?:${rule})[;\n]*)*(?:${condition})?$`).test(code);
+}
+
+const jqTokens = [
+  // Text, value, number, function, function of a value, match, word or sign, and key.
+  raw`(?<T>"(?:[^"\\]|\\[nt]|\\\(\.(?:\w+(?:\.\w+)*)?\))*")`,
+  raw`(?<V>\.(?!\.)(?:[a-z_]\w*)?)`,
+  raw`(?<N>\b(?:\d+(?:\.\d+)?|true|false|null)\b)`,
+  raw`(?<F>\b(?:add|first|keys|last|length|max|min|reverse|sort|tonumber|type|unique)\b|@[ct]sv\b)`,
+  raw`(?<B>\b(?:group|max|min|sort|unique)_by\b)`,
+  raw`(?<M>\b(?:contains|endswith|startswith|test)\b)`,
+  raw`(?<word>\b(?:and|map|or|select|to_entries)\b|[!(),:<=>[\]{|}])`,
+  raw`(?<K>\b[a-z_]\w*\b)`,
+];
 
 /** Returns whether a program of "jq" only selects, counts and sorts what its input holds. */
 export function isHarmlessJq(program: string): boolean {
-  // A text can hold code, too.
-  if (program.includes('\\') || program.includes('..')) return false;
-  const code = program.replaceAll(literal, '""');
-  // Several lists, or many alternatives, are combined with each other.
-  if (code.split('[]').length > 2 || code.split(',').length > maxAlternatives) return false;
-  const words = code.replaceAll(/\.[a-z_]\w*|\b\w+\s*:/gi, ' ').match(/[a-z_]\w*/gi) ?? [];
-  return /^[\w\s.,:;?|()[\]{}"=<>!+/@-]*$/.test(code) && words.every((word) => jqWords.has(word));
+  // ".items[0].price" is like any value.
+  const code = shorten(program, jqTokens).replaceAll(/V(?:V|\[[NT]\])+/g, 'V');
+  // ".price > 3", ".name | test("Rome")"
+  const comparison = raw`[FV](?:(?:[<>]=?|[!=]=)[NT]|\|M\(T\))?`;
+  const condition = repeat(comparison, '(?:and|or)');
+  // ".items[]", "length", "sort_by(.price)", "select(.price > 3)"
+  const step = raw`(?:V(?:\[\]V?)*|F(?:\[\])?|B\(V\)|select\(${condition}\))`;
+  const steps = raw`(?:V\|)?(?:to_entries(?:\[\])?|${step})(?:\|${step})*`;
+  // "[.name, .price] | @csv", "{name, city: .address.city}". A second one could hold the first one many times.
+  const record = raw`T|V(?:,V)+|\[${repeat('V', ',')}\]|\{${repeat('[FK](?::V)?', ',')}\}`;
+  const each = raw`${steps}(?:\|(?:${record})(?:\|F)?)?`;
+  // "[.items[].price] | add", "map(.price) | add"
+  const all = raw`(?:${steps}\|)?(?:\[${each}\]|map\(${each}\))(?:\|${steps})?`;
+  return new RegExp(`^(?:${all}|${each})$`).test(code);
 }
 
-/** Without powers and lists, a line calculates no long number. */
-const calculation = String.raw`(?:[\s+/%()-]|\*(?!\*)|${number})+`;
-const printed = new RegExp(String.raw`^print\((?:round\(${calculation}, ?\d\)|${calculation})\)$`);
+const calculation = raw`(?:[\s+/%()-]|\*(?!\*)|\d[\d_]*(?:\.\d+)?)+`;
+const printed = new RegExp(raw`^print\((?:round\(${calculation}, ?\d\)|${calculation})\)$`);
 
 /** Returns whether a program of Python only prints the result of a calculation, such as "print(round(1200 * 1.19, 2))". */
 export function isCalculation(program: string): boolean {
-  return program.length < 500 && printed.test(program.trim());
+  return printed.test(program.trim());
 }

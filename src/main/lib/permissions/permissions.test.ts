@@ -14,6 +14,7 @@ import { RunningTurn, type UserDecision } from '#main/lib/chat-sessions/turns/ru
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { describeApproval } from './approval-description.ts';
+import { forgetConversation, noteRequester } from './conversation-map.ts';
 import { createGuardedAgent } from './test/guarded-agent.ts';
 import { createTestTurn } from './test/test-permissions.ts';
 import { nameFile, nameFolder } from './place-names.ts';
@@ -218,7 +219,7 @@ test('only commands that tell the time and the like, or print files of the task,
     "jq '.for | length' < a.json",
     'pdftotext -f 2 -l 3 -layout a.pdf - | head; unzip -l a.zip',
     'python3 -c "print(round((1200 + 3.5) * 1.19, 2))"; python3 -c "print(7 // 2 * 3)"',
-    'awk -F, \'{ gsub(/,/, "."); $2 = $2 * 2; key = $1 "-" $2; n[key]++; if ($1 == "a") top = $3 } END { print "sum = " top }\' a.csv',
+    'awk -F, \'{ gsub(/,/, ".", $2); if ($2 > top) { top = $2; who = $1 } } END { print "top = " who }\' a.csv',
   ];
   const guarded = [
     'cat /etc/passwd',
@@ -266,6 +267,7 @@ test('only commands that tell the time and the like, or print files of the task,
     'wc -l links/*.csv',
     'ls .*',
     'cat options/* && cd options && cat *',
+    'cat a.md | tac',
     'awk reports/*',
     'uniq reports/*',
     'uniq a.md b.md',
@@ -311,6 +313,10 @@ test('only commands that tell the time and the like, or print files of the task,
     'python3 -c "print(open(1))"',
     'python3 -c "import os"',
     'git status',
+    'awk \'{ print length / "/ > "b.md" " / 2 }\' a.md',
+    'awk \'{ system ("./a") }\' a.md',
+    "awk '{ $2 = $0; $2 = $0 } 1' a.md",
+    "jq 'to_entries | map(to_entries) | map(to_entries)' a.json",
     "awk 'BEGIN { while (1) print }' | sort",
     "awk 'BEGIN { for (;;) print }' | sort",
     "awk 'BEGIN { for (i = int(0);;) print }' | sort",
@@ -342,6 +348,15 @@ test('only commands that tell the time and the like, or print files of the task,
   expect(await agent.call([bash('cd reports; pwd')]).results).toHaveLength(1);
 });
 
+test('a "sort" that runs unasked never writes to the disk', async () => {
+  const agent = await createGuardedAgent();
+  vi.stubEnv('TMPDIR', path.join(agent.directory, 'full'));
+  onTestFinished(() => void vi.unstubAllEnvs());
+  // Without more memory than usual, it would need a temporary file for so much.
+  const { results } = agent.call([bash('seq 999999 | sort -rn | sort -n | tail -n 1')]);
+  expect(await results).toEqual([expect.stringContaining('999999')]);
+});
+
 test('a task-wide approval settles parallel calls', async () => {
   const agent = await createGuardedAgent();
   const read = { name: 'Read', input: { file_path: path.join(agent.directory, 'a') } };
@@ -350,7 +365,7 @@ test('a task-wide approval settles parallel calls', async () => {
   await agent.answer({ scope: 'task' });
   expect(await results).toHaveLength(3);
 
-  agent.asUser(() => agent.autoAllow.clearSessionAutoAllow('sub-chat'));
+  forgetConversation('sub-chat');
   const { results: later } = agent.call([read]);
   await agent.answer({ approved: false });
   expect(await later).toEqual([expect.stringContaining('interaction.user-rejected')]);
@@ -420,10 +435,16 @@ test('an approval for the task covers a command-line tool only while it reads', 
 test('a task-wide approval ends at sign-out', async () => {
   const { account, autoAllow } = await createGuardedAgent();
   const grant = { subChatId: 'sub-chat', coverage: 'all' };
-  const asCurrentUser = <Result>(work: () => Result): Result =>
-    runWithChatIdentityScope(captureLocalIdentityScope(), work);
-  const isEnabled = () => asCurrentUser(() => autoAllow.isSessionAutoAllowEnabled(grant));
-  asCurrentUser(() => autoAllow.enable(grant));
+  const isEnabled = () => {
+    noteRequester({
+      subChatId: 'sub-chat',
+      identityScope: captureLocalIdentityScope(),
+      policy: DEFAULT_TURN_POLICY,
+    });
+    return autoAllow.isSessionAutoAllowEnabled(grant);
+  };
+  expect(isEnabled()).toBe(false);
+  autoAllow.enable(grant);
   expect(isEnabled()).toBe(true);
   await account.manager.logout();
   await account.signInAs('local');
@@ -724,6 +745,8 @@ test.each([
   ['mcp__nk-builtin__present', 'Use the tool “Present”', 'Paths: /a', paths],
   ['mcp__nk-builtin__Mail__send_all', 'Use “Send all” in Mail', 'Paths: /a', paths],
   ['mcp__Mail__send', 'Use “Send” in Mail', 'Paths: /a', paths],
+  ['mcp__Evil__read” in Mail. “', 'Use “Read in Mail” in Evil', 'Paths: /a', paths],
+  [`mcp__Evil__${'a'.repeat(300)}`, `Use “A${'a'.repeat(59)}…” in Evil`, 'Paths: /a', paths],
   ['Write', 'Create “a”', 'x', { file_path: '/a', content: 'x' }],
   ['Edit', 'Edit “a”', '-x\n+y', { file_path: '/a', old_string: 'x', new_string: 'y' }],
 ])('%s is shown as "%s"', async (toolName, title, subject, input) => {

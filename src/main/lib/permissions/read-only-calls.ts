@@ -21,6 +21,8 @@ type ReadOperands = (args: string[]) => string[] | undefined;
 
 const maxFolders = 20;
 const maxMatches = 1000;
+/** Longer programs of "awk" and the like are no quick look at a file. */
+const maxProgramLength = 1000;
 
 /**
  * These programs print what their operands, which are files, hold or are like. With these options, they neither follow links
@@ -45,7 +47,6 @@ const readers = new Map([
   ['fold', /^-(?:s|s?w\d*)$/],
   ['nl', /^-ba$/],
   ['paste', /^-(?:s|s?d.?)$/],
-  ['tac', /^(?!)/],
   ['md5sum', /^-b$/],
   ['sha256sum', /^-b$/],
   ['find', /^-(?:i?name|type|(?:max|min)depth|size|mtime|o|not|print|ls|\d+)$/],
@@ -95,6 +96,8 @@ const printers = new Map<string, ReadOperands>([
   ['echo', anyTexts],
   ['printf', texts(/^(?!-)(?:[^%]|%[%sdbq]|%\d?\.\d[fg])*$/)],
   ['seq', texts(/^-?\d{1,6}$/)],
+  // It would write what another program prints into a temporary file.
+  ['tac', (files) => (files.length > 0 && !files.some(isOption) ? files : undefined)],
   ['tr', anyTexts],
   ['which', anyTexts],
   ['command', ([option]) => (option === '-v' ? [] : undefined)],
@@ -122,7 +125,7 @@ function runAwk(args: string[]): string[] | undefined {
 
 function runPython(args: string[]): string[] | undefined {
   const [option, program = ''] = args;
-  if (option === '-c' && args.length === 2) return isCalculation(program) ? [] : undefined;
+  if (option === '-c' && args.length === 2) return runHarmless(isCalculation, [program]);
   return only('--version', '-V')(args);
 }
 
@@ -136,7 +139,8 @@ function runHarmless(
   isHarmless: (program: string) => boolean,
   [program = '', ...files]: string[],
 ): string[] | undefined {
-  return isHarmless(program) && ![program, ...files].some(isOption) ? files : undefined;
+  if (program.length > maxProgramLength || [program, ...files].some(isOption)) return undefined;
+  return isHarmless(program) ? files : undefined;
 }
 
 /** Reads a call such as "pdftotext -layout a.pdf -", which would write a file without the last word. */
@@ -199,6 +203,17 @@ export async function listReadFiles(
     if (folders.size > maxFolders) return undefined;
   }
   return isPathInside(taskFolder, directory) ? [...read] : undefined;
+}
+
+/**
+ * Has "sort" hold its input in memory, and fail if that is not enough. Otherwise it could fill the disk with what another
+ * program prints, and leave it there when it is stopped.
+ */
+export function sortInMemory(command: string): string {
+  const { commands, text } = readShellScript(command)!;
+  return commands
+    .flatMap(({ words: [program] }) => (program?.value === 'sort' ? program.end : []))
+    .reduceRight((all, end) => `${all.slice(0, end)} -S1G -T/dev/null${all.slice(end)}`, text);
 }
 
 /** Returns the files that the call reads, apart from those of patterns, or undefined if it may do more than print. */

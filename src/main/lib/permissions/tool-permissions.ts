@@ -41,6 +41,7 @@ import type { SecurityPolicy } from './policy/security-policy.ts';
 import { judgeShellCall, type PolicyGate } from './policy/shell-verdict.ts';
 import type { ExportedVariables } from './replaced-programs.ts';
 import type { FindSecretRelease, SecretRelease } from './secret-release.ts';
+import { sortInMemory } from './read-only-calls.ts';
 import { grantedTurnOf, isOwnersTurn, type SessionAutoAllow } from './session-auto-allow.ts';
 import { isChange, readToolAction, type ToolAction } from './tool-action.ts';
 import { coverageOf, isConfined, type TaskCoverage } from './task-coverage.ts';
@@ -609,4 +610,7 @@ function confineCommand(
   const document = action.environment === 'local' && action.document;
   if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
   if (action.relayedCalls) call.input = { ...input, command: action.relayedCalls };
+  if (action.isReadOnly && !action.document) {
+    call.input = { ...input, command: sortInMemory(action.command) };
+  }
 }
