@@ -1,6 +1,10 @@
 import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
+import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
+import type { GuardedTurn } from './guarded-turn.ts';
 
 interface Conversation {
+  /** The sign-in that the latest turn belongs to. Undefined before the first one. */
+  identityScope?: LocalIdentityScope;
   /** Who has asked for the latest turn. */
   requester: TurnRequester;
   kept: Map<TurnRequester, Map<object, unknown>>;
@@ -16,9 +20,18 @@ function conversationOf(subChatId: string): Conversation {
   return conversation;
 }
 
-/** Notes who asks for the conversation's next turn. From now on, each `ConversationMap` holds what is theirs. */
-export function noteRequester(subChatId: string, requester: TurnRequester): void {
-  conversationOf(subChatId).requester = requester;
+/**
+ * Notes who asks for the conversation's next turn. From now on, each `ConversationMap` holds what is theirs, and nothing from
+ * before a sign-out.
+ */
+export function noteRequester({
+  subChatId,
+  identityScope,
+  policy: { requester },
+}: Pick<GuardedTurn, 'subChatId' | 'identityScope' | 'policy'>): void {
+  const { identityScope: known = identityScope, kept } = conversationOf(subChatId);
+  const isSame = isSameIdentityScope(known, identityScope);
+  conversations.set(subChatId, { identityScope, requester, kept: isSame ? kept : new Map() });
 }
 
 /** Drops what every `ConversationMap` holds for the conversation. */

@@ -1,9 +1,6 @@
-import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
-import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { Emitter } from '#shared/async/emitter.ts';
-import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
-import type { CategoryLogger } from '#shared/logger.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
+import { ConversationMap } from './conversation-map.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 
 interface Grant {
@@ -12,12 +9,6 @@ interface Grant {
   turnId?: string;
   /** The key that identifies the covered calls; see `coverageOf`. */
   coverage: string;
-}
-
-interface Session {
-  identityScope: LocalIdentityScope;
-  /** The grants without their conversation, as JSON. */
-  grants: Set<string>;
 }
 
 /** A notice of a background command continues a turn of the window. */
@@ -36,47 +27,21 @@ export function grantedTurnOf(turn: GuardedTurn): string | undefined {
   return isOwnersTurn(turn) ? undefined : (turn.hostTurnId ?? '');
 }
 
-/**
- * Remembers what the user has approved for the rest of a task. Grants end at sign-out and when the application
- * quits.
- */
+/** Remembers what the user has approved for the rest of a task, until they sign out or quit the application. */
 export class SessionAutoAllow {
-  readonly #log: CategoryLogger;
-  readonly #sessions = new Map<string, Session>();
+  /** The grants of each conversation, as JSON. */
+  readonly #grants = new ConversationMap<Set<string>>();
   readonly #enabled = new Emitter<Grant>();
   readonly onEnabled = this.#enabled.on;
 
-  constructor(log: CategoryLogger) {
-    this.#log = log;
-  }
-
   enable(grant: Grant): void {
-    const { subChatId } = grant;
-    const grants = this.#find(subChatId)?.grants ?? new Set();
-    const identityScope = requireChatIdentityScope();
-    this.#sessions.set(subChatId, { identityScope, grants: grants.add(keyOf(grant)) });
+    const grants = this.#grants.get(grant.subChatId) ?? new Set();
+    this.#grants.set(grant.subChatId, grants.add(keyOf(grant)));
     this.#enabled.emit(grant);
   }
 
   isSessionAutoAllowEnabled(grant: Grant): boolean {
-    return this.#find(grant.subChatId)?.grants.has(keyOf(grant)) ?? false;
-  }
-
-  /** Clears the grants of one conversation, or of all. */
-  clearSessionAutoAllow(subChatId?: string): void {
-    if (subChatId !== undefined) {
-      if (!this.#sessions.delete(subChatId)) return;
-      this.#log.info('Session auto-allow cleared', { subChat: subChatId.slice(-8) });
-    } else if (this.#sessions.size > 0) {
-      this.#log.info('All session auto-allow cleared', { clearedCount: this.#sessions.size });
-      this.#sessions.clear();
-    }
-  }
-
-  #find(subChatId: string): Session | undefined {
-    const session = this.#sessions.get(subChatId);
-    const scope = requireChatIdentityScope();
-    return session && isSameIdentityScope(session.identityScope, scope) ? session : undefined;
+    return this.#grants.get(grant.subChatId)?.has(keyOf(grant)) ?? false;
   }
 }
 
@@ -84,4 +49,4 @@ function keyOf({ turnId, coverage }: Grant): string {
   return JSON.stringify([turnId ?? null, coverage]);
 }
 
-export const sessionAutoAllow = new SessionAutoAllow(createCategoryLogger('Permissions'));
+export const sessionAutoAllow = new SessionAutoAllow();

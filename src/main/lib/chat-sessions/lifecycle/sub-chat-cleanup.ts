@@ -1,7 +1,6 @@
 import { clearSandboxSession } from '#main/lib/host-tools/sandbox/sandbox.ts';
 import { executionEnvironmentStore } from '#main/lib/host-tools/shell/execution-environment-store.ts';
 import { getAutoReviewRegistry } from '#main/lib/permissions/auto-review/auto-review.ts';
-import { sessionAutoAllow } from '#main/lib/permissions/session-auto-allow.ts';
 
 type Release = (subChatId: string) => unknown;
 
@@ -9,6 +8,5 @@ type Release = (subChatId: string) => unknown;
 export const hostReleases: readonly Release[] = [
   (subChatId) => getAutoReviewRegistry().closeAutoReviewSession(subChatId),
   clearSandboxSession,
-  (subChatId) => sessionAutoAllow.clearSessionAutoAllow(subChatId),
   (subChatId) => executionEnvironmentStore.clear(subChatId),
 ];

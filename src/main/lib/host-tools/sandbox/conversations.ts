@@ -44,8 +44,9 @@ export class SandboxConversations {
   readonly #storedResults = new ConversationMap<string>();
   readonly #connectorFiles = new ConversationMap<Set<string>>();
 
-  noteTurn({ chatId, subChatId, identityScope, policy }: Turn): void {
-    noteRequester(subChatId, policy.requester);
+  noteTurn(turn: Turn): void {
+    const { chatId, subChatId, identityScope, policy } = turn;
+    noteRequester(turn);
     this.#turns.set(subChatId, { chatId, subChatId, identityScope, policy });
   }
 

@@ -56,7 +56,7 @@ export function createTestPermissions(
   });
   const confirmations = new ToolConfirmationRegistry();
   const approvals = new PendingApprovals({ interactions, confirmations, log });
-  const autoAllow = new SessionAutoAllow(log);
+  const autoAllow = new SessionAutoAllow();
   const policy = new SecurityPolicy({ documents: () => SECURITY_POLICY_MODE_DOCUMENTS, log });
   const services = { interactions, approvals, confirmations, autoAllow, modes };
   const hookDeps = { hooks: () => hooks, fetch, environment: {}, log };
