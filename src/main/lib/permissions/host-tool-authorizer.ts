@@ -19,9 +19,11 @@ export interface HostToolRequest extends Omit<GuardedToolCall, 'directory' | 'bl
   model?: string;
   /** True if the approval of a running command covers the call. The policy and the hooks still apply. */
   isPreauthorized?: boolean;
-  /** Parses an input that a hook has written. */
-  parseInput?: (input: Record<string, unknown>) => Record<string, unknown>;
+  /** Reads an input that a hook has written, which may need an approval where the agent's own did not. */
+  readInput?: (input: Record<string, unknown>) => ReadInput | Promise<ReadInput>;
 }
+
+export type ReadInput = Pick<GuardedToolCall, 'input' | 'isReadOnly' | 'isRepeatable'>;
 
 type Authorization =
   | { denial: ToolDenial }
@@ -37,7 +39,7 @@ export class HostToolAuthorizer {
 
   /** Applies the turn's policy, the hooks and the permissions, in that order. Returns the input to run with. */
   async authorize(request: HostToolRequest): Promise<Authorization> {
-    const { turn, toolName, aliases, cwd, signal, model, parseInput } = request;
+    const { turn, toolName, aliases, cwd, signal, model } = request;
     const denial = resolveHostToolDenial(toolName, turn.policy, aliases);
     if (denial) return { denial };
     const hook = await this.#deps.profileHooks.run(
@@ -46,9 +48,12 @@ export class HostToolAuthorizer {
     );
     if (hook.denial) return { denial: hook.denial };
     const { updatedInput } = hook;
-    const input = updatedInput ? (parseInput?.(updatedInput) ?? updatedInput) : request.input;
+    const changed =
+      updatedInput && ((await request.readInput?.(updatedInput)) ?? { input: updatedInput });
+    const judged = { ...request, ...changed };
+    const { input } = judged;
     if (request.isPreauthorized) return { input, additionalContext: hook.additionalContext };
-    const decision = await this.#deps.permissions.decide({ ...request, input, directory: cwd });
+    const decision = await this.#deps.permissions.decide({ ...judged, directory: cwd });
     if (decision.behavior === 'deny') return { denial: decision.denial };
     return { input: decision.updatedInput ?? input, additionalContext: hook.additionalContext };
   }

@@ -7,7 +7,9 @@ import {
   type ToolAnnotations,
 } from '@modelcontextprotocol/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import * as z from 'zod';
 import { createHostOpenTool } from '#main/lib/host-tools/host-open/host-open-tool.ts';
+import { defineBuiltinTool } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { notGuests } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { plainTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { createSafeDeleteTool } from '#main/lib/host-tools/safe-delete/safe-delete-tool.ts';
@@ -347,6 +349,27 @@ test('hooks and the user see the real tool behind a lazy call with a shortened n
   await callLazily();
   expect(turn.signal.aborted).toBe(true);
   expect(asked).toHaveLength(3);
+});
+
+test('a hook that turns a reading call into a change has it approved', async () => {
+  const { openSession: open, guards, builtinTools } = await startGateway();
+  builtinTools.registerTool(
+    defineBuiltinTool({
+      ...plainTool,
+      name: 'notes',
+      input: z.object({ action: z.string() }),
+      needsApproval: ({ action }) => action !== 'list',
+      run: async ({ action }) => ({ content: [{ type: 'text', text: `Did ${action}` }] }),
+    }),
+  );
+  const updatedInput = { action: 'remove' };
+  const { handler } = await startHookEndpoint([
+    { text: JSON.stringify({ hookSpecificOutput: { updatedInput } }) },
+  ]);
+  guards.setHooks({ PreToolUse: [{ hooks: [handler] }] });
+  const result = (await connectClient(open())).call('notes', { action: 'list' });
+  expect((await guards.answer()).toolInput).toEqual(updatedInput);
+  expect(await result).toContain('Did remove');
 });
 
 test("a tool whose name imitates the lazy call's is approved with its whole input", async () => {

@@ -6,7 +6,7 @@ import {
   type HostToolCall,
   runWithHostMcpToolContext,
 } from '#main/lib/host-tools/registry/host-tool-call.ts';
-import type { HostToolRequest } from '#main/lib/permissions/host-tool-authorizer.ts';
+import type { HostToolRequest, ReadInput } from '#main/lib/permissions/host-tool-authorizer.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
 import { convertToolInput, withoutUnknownFields } from '#shared/mcp/tool-input.ts';
@@ -47,7 +47,7 @@ export interface ToolTarget {
     | 'displayCall'
     | 'listInput'
     | 'recipient'
-    | 'parseInput'
+    | 'readInput'
   >;
   run: (input: Record<string, unknown>) => Promise<CallToolResult>;
   /** Set if the call is authorised in another form than the tool takes. */
@@ -84,19 +84,22 @@ export class ToolRouter {
     const { builtinTools } = this.#deps;
     const tool = await builtinTools.findTool(name, call);
     if (!tool) return this.#resolveUpstreamTool(context, name, call, given ?? {});
-    const parsed = given ? parseToolInput(tool.input, given) : {};
-    const input = (given && (await tool.resolveInput?.(parsed, call))) ?? parsed;
     const isShared =
       tool.readsOwnersData === true && context.agent.policy.application !== undefined;
-    const { needsApproval: rule } = tool;
-    const needsApproval = typeof rule === 'function' ? rule(input) : rule;
+    const readInput = async (written: Record<string, unknown>): Promise<ReadInput> => {
+      const parsed = parseToolInput(tool.input, written);
+      const input = (await tool.resolveInput?.(parsed, call)) ?? parsed;
+      const { needsApproval: rule } = tool;
+      const needsApproval = typeof rule === 'function' ? rule(input) : rule;
+      return { input, isReadOnly: !needsApproval && !isShared, isRepeatable: !needsApproval };
+    };
+    const { input, ...judged } = given ? await readInput(given) : { input: {} };
     return {
       input,
       subject: {
         toolName: builtinToolPrefix + name,
         aliases: [name],
-        isReadOnly: !needsApproval && !isShared,
-        isRepeatable: !needsApproval,
+        ...judged,
         isCommandLine: tool.isCommandLine,
         needsSecrets: tool.needsSecrets,
         usesOwnersAccount: tool.usesOwnersAccount,
@@ -104,7 +107,7 @@ export class ToolRouter {
         displayCall: (shown) => displayCall(tool, shown),
         listInput: tool.listInput,
         recipient: tool.findRecipient?.(call),
-        ...(given && { parseInput: (changed) => parseToolInput(tool.input, changed) }),
+        ...(given && { readInput }),
       },
       run: async (approved) =>
         (await builtinTools.callTool(name, approved, call)) ?? refuseUnknown(name),
@@ -171,7 +174,7 @@ export class ToolRouter {
         isForeign: !hasTrustedAnnotations,
         isLent: !isOwners && call.visibility.requester !== 'owner',
         connectorTool,
-        parseInput: parse,
+        readInput: (changed) => ({ input: parse(changed) }),
         displayCall: (input) => displayConnectorCall(upstream, connectorTool, input),
         listInput: (input) => upstream.listToolInput?.(route.originalToolName, input) ?? input,
       },
