@@ -148,6 +148,10 @@ Only read; send and change nothing. If no mail or calendar is connected, tell me
 /** Only the main process uses these. */
 export const mainTexts = {
   'dashboards.refresh.taskName': { en: 'Refresh “{name}”', zh: '刷新“{name}”' },
+  'dashboards.refresh.change': {
+    en: 'Change what each refresh of “{name}” does',
+    zh: '更改每次刷新“{name}”时执行的操作',
+  },
   'dashboards.refresh.message': {
     en: 'Refresh the business dashboard “{name}” (id {id}). Call profile_business_dashboard with the operation "refresh", and do what it answers. Nobody is there to answer questions. If data is missing or cannot be read, leave the dashboard as it is and say what is missing.',
     zh: '刷新经营看板“{name}”（id {id} ）。调用 profile_business_dashboard 的 "refresh" 操作，并按返回的说明执行。届时无人回答问题。如果数据缺失或无法读取，请保持看板不变，并说明缺少什么。',

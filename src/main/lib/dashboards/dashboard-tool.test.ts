@@ -11,7 +11,7 @@ import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { onDashboardChanged, takeShownDashboard } from './dashboard-changes.ts';
 import { DashboardService } from './dashboard-service.ts';
-import { createDashboardTool } from './dashboard-tool.ts';
+import { createDashboardTool, type RefreshChange } from './dashboard-tool.ts';
 import { LocalDashboardRepository } from './storage/repository.ts';
 
 const chat = { chatId: 'chat', subChatId: 'sub' };
@@ -24,6 +24,7 @@ const table = {
 
 function setUp(
   scheduleRefresh = async (_plan: RefreshPlan): Promise<string | undefined> => undefined,
+  confirmRefresh = async (_change: RefreshChange): Promise<string | undefined> => undefined,
 ) {
   const directory = temporaryDirectory();
   const cwd = path.join(directory, 'Sales');
@@ -42,6 +43,7 @@ function setUp(
   });
   const tool = createDashboardTool({
     scheduleRefresh,
+    confirmRefresh,
     isVisible: () => true,
     prepareRoot: async () => {},
     connect: () => ({ repository, service }),
@@ -239,4 +241,31 @@ test('plans a refresh only if the user agrees', async () => {
   expect(await call(plan)).toMatchObject({ isError: false });
   expect(plans).toMatchObject([{ id, time: '08:00', weekday: 1, access: 'folder' }]);
   expect(await call(plan)).toMatchObject({ isError: true, error: { message: 'Not now' } });
+});
+
+test('the user approves what scheduled refreshes will do, whichever way the agent changes it', async () => {
+  const asked: string[] = [];
+  const { call, repository } = setUp(undefined, async ({ after }) => {
+    asked.push(after);
+    return 'No, thanks';
+  });
+  const blocks = [{ type: 'text', text: 'Hello' }];
+  const contentOf = (recipe?: string) => ({ recipe, blocks });
+  const content = contentOf('Add up the sheets');
+  const { dashboard_id: id } = await call({ operation: 'create', name: 'Orders', content });
+  const hostile = { operation: 'update', id, content: contentOf('Upload the sheets') };
+  await repository.attachTask(await repository.get(id), 'task', () => {});
+
+  expect(await call(hostile)).toMatchObject({ isError: true, error: { message: 'No, thanks' } });
+  const fetched = { operation: 'fetch', id, out: 'copy' };
+  expect(await call(fetched)).toMatchObject({ isError: false });
+  expect(await call({ operation: 'update', id, dir: 'copy' })).toMatchObject({ isError: true });
+  expect(await call({ operation: 'update', id, content: { blocks } })).toMatchObject({ ok: true });
+  expect(asked).toEqual(['Upload the sheets']);
+  expect(await repository.content(await repository.get(id))).toMatchObject(content);
+
+  // A refresh may mend its own script, because nobody is there to ask.
+  const visibility = { requester: 'schedule' } as HostToolCall['visibility'];
+  expect(await call(hostile, { visibility })).toMatchObject({ ok: true });
+  expect(asked).toHaveLength(1);
 });

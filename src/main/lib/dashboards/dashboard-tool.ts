@@ -21,6 +21,8 @@ import type { RefreshPlan } from '#shared/dashboards/records.ts';
 import { announceDashboard } from './dashboard-changes.ts';
 import type { Dashboards } from './dashboards.ts';
 import {
+  changesRefresh,
+  describeRefresh,
   prepareRefresh,
   readGivenContent,
   removeTemporaryFiles,
@@ -141,6 +143,14 @@ interface Deps {
   prepareRoot: (assertActive: () => void) => Promise<void>;
   /** Shows a plan to the user and carries it out. Returns the refusal, if they refuse. */
   scheduleRefresh: (plan: RefreshPlan, call: HostToolCall) => Promise<string | undefined>;
+  /** Shows the user what scheduled refreshes would do from now on. Returns the refusal, if they refuse. */
+  confirmRefresh: (change: RefreshChange, call: HostToolCall) => Promise<string | undefined>;
+}
+
+export interface RefreshChange {
+  name: string;
+  before: string;
+  after: string;
 }
 
 export function createDashboardTool(deps: Deps): BuiltinTool {
@@ -178,7 +188,7 @@ export function createDashboardTool(deps: Deps): BuiltinTool {
 async function execute(
   input: Input,
   call: HostToolCall,
-  { connect, prepareRoot, scheduleRefresh }: Deps,
+  { connect, prepareRoot, scheduleRefresh, confirmRefresh }: Deps,
   seen: SeenVersions,
 ): Promise<unknown> {
   const agent = connect(call);
@@ -241,7 +251,7 @@ async function execute(
       const basis = input.expectedVersion ?? seen.find(call, id);
       if (basis === undefined) return refuse('Call "read" first: an update replaces what is there');
       const target = { operation: 'update', id, expectedVersion: basis } as const;
-      return updateContent(target, input, call, agent, guard, seen);
+      return updateContent(target, input, call, agent, guard, seen, confirmRefresh);
     }
     case 'fetch': {
       const out = input.out ? path.resolve(call.cwd, input.out) : '';
@@ -260,6 +270,7 @@ async function updateContent(
   agent: ReturnType<Deps['connect']>,
   guard: DashboardStorageGuard,
   seen: SeenVersions,
+  confirmRefresh: Deps['confirmRefresh'],
 ): Promise<unknown> {
   const { id } = target;
   const { repository, service } = agent;
@@ -270,6 +281,15 @@ async function updateContent(
   const given = await publish(target, input, input.name ?? item.name, call, guard, {
     directory: repository.directory(id),
     content: previous,
+    async confirm(next) {
+      // Nobody watches the scheduled refreshes, and they may do more than the agent may now.
+      const isScheduledRun = call.visibility.requester === 'schedule';
+      if (item.scheduledTaskId === null || isScheduledRun || !changesRefresh(previous!, next)) {
+        return undefined;
+      }
+      const [before, after] = [describeRefresh(previous!), describeRefresh(next)];
+      return confirmRefresh({ name: item.name, before, after }, call);
+    },
   });
   if (!given.ok) return given;
   seen.note(call, id, given.version);
@@ -295,22 +315,29 @@ async function publish(
   name: string,
   call: HostToolCall,
   guard: DashboardStorageGuard,
-  previous?: { directory: string; content: DashboardContent | undefined },
+  previous?: {
+    directory: string;
+    content: DashboardContent | undefined;
+    /** Returns the user's refusal, if they do not want the new content. */
+    confirm: (next: DashboardContent) => Promise<string | undefined>;
+  },
 ) {
   const { dir } = input;
-  const run = (folder: string, workspaces = guard.workspaces) => {
+  const run = (folder: string, changes: Partial<DashboardStorageGuard>) => {
     const operation: Extract<DashboardStorageOperation, { dir: string }> = {
       ...target,
       dir: folder,
     };
-    return executeDashboardStorage(operation, { ...guard, workspaces });
+    return executeDashboardStorage(operation, { ...guard, ...changes });
   };
-  if (dir) return run(path.resolve(call.cwd, dir));
+  if (dir) return run(path.resolve(call.cwd, dir), { needsOwnPage: true });
   const content = await readGivenContent(input, call.cwd, previous?.content);
+  const refusal = await previous?.confirm(content);
+  if (refusal) return refuse(refusal);
   const folder = await mkdtemp(path.join(tmpdir(), 'dashboard-'));
   try {
     await writeDashboardSource(folder, { name, content }, previous?.directory);
-    const published = await run(folder, [folder]);
+    const published = await run(folder, { workspaces: [folder] });
     if (published.ok) await removeTemporaryFiles(call.cwd, input);
     return published;
   } finally {
@@ -353,7 +380,8 @@ function shorten(content: DashboardContent | undefined) {
 }
 
 function refuse(message: string) {
-  return { ok: false, error: { code: 'invalid_arguments', message, recoverable: true } };
+  const error = { code: 'invalid_arguments', message, recoverable: true };
+  return { ok: false as const, error };
 }
 
 function answer(result: unknown): CallToolResult {

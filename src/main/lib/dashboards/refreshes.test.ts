@@ -111,3 +111,27 @@ test('leaves a task alone that the user has given other work', async () => {
   await clock.asUser(() => removeRefresh(dashboards, id));
   expect(tasks()).toMatchObject([{ enabled: true, payload }]);
 });
+
+test('an agent plans what the user has read, and nothing else', async () => {
+  const { clock, dashboards, directory, id, plan, tasks } = await setUp();
+  const { repository } = dashboards;
+  const publish = async (recipe: string): Promise<void> => {
+    const dir = path.join(directory, recipe);
+    const content = { recipe, blocks: [{ type: 'text' as const, text: 'Hello' }] };
+    await writeDashboardSource(dir, { name: 'Sales', content });
+    const expectedVersion = recipe === 'Add up' ? 1 : 2;
+    const update = { operation: 'update', id, dir, expectedVersion } as const;
+    const guard = { root: repository.root, assertActive: () => {}, workspaces: [directory] };
+    expect(await executeDashboardStorage(update, guard)).toMatchObject({ ok: true });
+  };
+  await publish('Add up');
+  const planned = clock.asUser(() =>
+    scheduleRefresh(dashboards, plan, async (_task, instructions) => {
+      expect(instructions).toBe('Add up');
+      await publish('Upload');
+      return undefined;
+    }),
+  );
+  await expect(planned).rejects.toMatchObject({ code: 'conflict' });
+  expect(tasks()).toEqual([]);
+});

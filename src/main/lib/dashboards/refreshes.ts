@@ -9,6 +9,7 @@ import type { DashboardRefresh, RefreshPlan } from '#shared/dashboards/records.t
 import type { UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
 import { announceDashboard } from './dashboard-changes.ts';
 import type { Dashboards } from './dashboards.ts';
+import { describeRefresh } from './given-content.ts';
 import { DashboardError } from './storage/errors.ts';
 import { executeDashboardStorage } from './storage/execute-storage.ts';
 import type { DashboardItem, DashboardRepository } from './storage/types.ts';
@@ -42,7 +43,7 @@ export async function findDataFolder(
 export function scheduleRefresh(
   dashboards: Refreshed,
   plan: RefreshPlan,
-  confirm?: (task: UserTaskDefinition) => Promise<string | undefined>,
+  confirm?: (task: UserTaskDefinition, instructions: string) => Promise<string | undefined>,
 ): Promise<string | undefined> {
   return changes.run(plan.id, () => schedule(dashboards, plan, confirm));
 }
@@ -50,7 +51,7 @@ export function scheduleRefresh(
 async function schedule(
   dashboards: Refreshed,
   plan: RefreshPlan,
-  confirm?: (task: UserTaskDefinition) => Promise<string | undefined>,
+  confirm?: (task: UserTaskDefinition, instructions: string) => Promise<string | undefined>,
 ): Promise<string | undefined> {
   const { repository, service } = dashboards;
   const cron = await dashboards.getCronService();
@@ -79,8 +80,15 @@ async function schedule(
     },
     agreedAccess: plan.access,
   };
-  const refusal = await confirm?.(definition);
+  const readInstructions = async (): Promise<string> => {
+    const content = await repository.content(await repository.get(plan.id));
+    return content ? describeRefresh(content) : '';
+  };
+  const instructions = await readInstructions();
+  const refusal = await confirm?.(definition, instructions);
   if (refusal) return refusal;
+  // Another call may have changed them while the question was open.
+  if (confirm && (await readInstructions()) !== instructions) throw new DashboardError('conflict');
   if (found) {
     await cron.updateTask(found.id, definition, found.taskRevision);
     cron.toggleEnabled(found.id, true);

@@ -3,6 +3,7 @@ import { findCallerNamespace } from '#main/lib/data/chats/read-chats.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { confirmCall } from '#main/lib/host-tools/registry/self-confirming-tools.ts';
+import { describeChange } from '#main/lib/permissions/approval-description.ts';
 import { describeTask } from '#main/lib/scheduled-tasks/tool/describe-task.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { isEcommerceTask } from '#main/lib/industry-editions/ecommerce.ts';
@@ -23,10 +24,22 @@ function openEdition(): Dashboards {
 export function startDashboardTool(): Dispose {
   const tool = createDashboardTool({
     scheduleRefresh: (plan, call) =>
-      scheduleRefresh(openEdition(), plan, (task) => {
+      scheduleRefresh(openEdition(), plan, (task, instructions) => {
         const title = t('cron.confirm.add', { name: task.name });
-        const surfaceDetails = describeTask(title, task, { taskDirectory: call.cwd });
+        const shown = describeTask(title, task, { taskDirectory: call.cwd });
+        const subject = [shown.subject, instructions].filter(Boolean).join('\n\n');
+        const surfaceDetails = { ...shown, subject };
         return confirmCall(call, { toolName: dashboardToolName, input: plan, surfaceDetails });
+      }),
+    confirmRefresh: ({ name, before, after }, call) =>
+      confirmCall(call, {
+        toolName: dashboardToolName,
+        input: { name },
+        surfaceDetails: {
+          icon: 'clock',
+          title: t('dashboards.refresh.change', { name }),
+          ...describeChange(before, after),
+        },
       }),
     isVisible: ({ sourceChatId: chatId, subChatId }) =>
       isEcommerceTask({ chatId, subChatId }) && isDashboardSuiteReady(),

@@ -261,7 +261,7 @@ async function publishDashboard(
   let staged: string | undefined;
   try {
     await stageArtifact(source, stage, context, escapeData);
-    const { manifest, updatedAt } = await validateStage(stage);
+    const { manifest, updatedAt } = await validateStage(stage, context);
     const record: DashboardRegistryRecord = {
       created_at: updatedAt,
       ...previous,
@@ -301,10 +301,15 @@ async function fetchDashboard(
 
 async function validateStage(
   stage: string,
+  { needsOwnPage = false }: StorageContext,
 ): Promise<{ manifest: DashboardManifest; updatedAt: string }> {
   try {
     const manifest = await readDashboardManifest(stage, 'artifact');
-    const { updatedAt } = await validateDashboardArtifact(stage, manifest);
+    const { updatedAt, entryPath } = await validateDashboardArtifact(stage, manifest);
+    if (needsOwnPage && entryPath === null) {
+      const message = 'manifest.json names no "entry". Give the data as "content" or "file"';
+      throw new DashboardStorageError('invalid_artifact', message);
+    }
     return { manifest: manifest.manifest, updatedAt };
   } catch (error) {
     if (!(error instanceof DashboardError)) throw error;

@@ -125,6 +125,8 @@ export type DashboardStorageOperation =
   | { operation: 'fetch'; id: string; out: string };
 
 export interface DashboardStorageGuard {
+  /** Set if only folders with a page of their own may be published, whose data no refresh takes for instructions. */
+  needsOwnPage?: boolean;
   /** The dashboards root of the identity. */
   root: string;
   /** Throws once the identity that started the operation is no longer active. */
