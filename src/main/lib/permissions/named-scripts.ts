@@ -23,7 +23,8 @@ export interface CommandPlace {
   exported?: ExportedVariables;
 }
 
-export const scriptName = /\.(?:bat|[cm]?[jt]s|php|pl|ps1|py|r|rb|sh|sql)$/i;
+export const scriptName =
+  /\.(?:applescript|bat|cmd|command|go|java|[cm]?[jt]s|lua|php|pl|ps1|py|r|rb|scpt|sh|sql|swift|vbs|wsf)$/i;
 /** The first file that they are given is a script, whatever its name is. */
 const interpreter =
   /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|node|perl|php|python[\d.]*|r|rscript|ruby)$/;

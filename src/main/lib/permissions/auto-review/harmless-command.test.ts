@@ -78,6 +78,15 @@ it('finds the scripts that a command runs, but no other files', async () => {
   ]) {
     expect(await read(command)).toEqual({ tidy: 'rm -r .' });
   }
+  for (const [program, name] of [
+    ['osascript', 'send.applescript'],
+    ['cscript', 'send.vbs'],
+    ['open', 'send.command'],
+    ['swift', 'send.swift'],
+  ]) {
+    writeFileSync(path.join(taskFolder, name!), 'delete all');
+    expect(await read(`${program} ${name}`)).toEqual({ [name!]: 'delete all' });
+  }
   for (const command of ['python3 -c "print(1)" data.csv', 'cat data.csv | perl -ne "print 1"'])
     expect(await read(command)).toEqual({});
   const exported = new Map([
