@@ -2,7 +2,7 @@ import { defineConfig } from 'vitest/config';
 import { FailedFiles } from './scripts/failed-files.ts';
 import { SlowestFirst } from './scripts/slowest-first.ts';
 
-/** Most tests end before optimised code would pay off. From version 22 on, Node has no such option. */
+/** Most tests end before optimised code would pay off. From version 22 on, Node has no such option for scripts. */
 const fewerOptimisations = process.versions.node.startsWith('20.')
   ? ['--interrupt-budget=1500000']
   : [];
@@ -10,7 +10,7 @@ const fewerOptimisations = process.versions.node.startsWith('20.')
 const shared = {
   isolate: false,
   // All cores run tests, so further threads only divide the work.
-  execArgv: ['--single-threaded-gc', ...fewerOptimisations],
+  execArgv: ['--single-threaded-gc', '--liftoff-only', ...fewerOptimisations],
   setupFiles: ['src/test/setup.ts'],
   // Longer than the time-out of `eventually`, so that its more useful error comes first.
   testTimeout: 40_000,

@@ -43,7 +43,14 @@ const servicesProgram = 'dist/local-backend/index.js';
 const controlToken = 'device';
 const timeoutMs = 90_000;
 /** Most scripts of a journey end before optimised code would pay off, and other threads only divide the work. */
-const thriftyNodeOptions = ['--no-opt', '--single-threaded-gc'];
+const thriftyNodeOptions = ['--no-opt', '--liftoff-only', '--single-threaded-gc'];
+/** Let programs keep the memory that they have freed, because the system takes long to give it out again. */
+const thriftyVariables = {
+  MALLOC_TRIM_THRESHOLD_: '1000000000',
+  MALLOC_TOP_PAD_: '8388608',
+  // OpenCode otherwise spends a third of its start on giving memory back.
+  MIMALLOC_PURGE_DELAY: '-1',
+};
 
 /**
  * Runs the built application and the local services in isolated directories, and can find every process that
@@ -203,7 +210,7 @@ export class Device {
   launch(args: string[] = [], variables?: NodeJS.ProcessEnv): ChildProcess {
     rmSync(this.debuggingPortFile, { force: true });
     this.#application = this.#spawn('dist/main/index.js', args, {
-      ...mainProcessVariables,
+      ...(!this.savesProcessorTime && mainProcessVariables),
       ...this.variables,
       ...variables,
     });
@@ -328,8 +335,7 @@ export class Device {
     return {
       PATH: process.env.PATH,
       CHROMIUM: this.savesProcessorTime ? this.#thriftyBrowser : process.env.CHROMIUM,
-      // OpenCode otherwise spends a third of its start on giving memory back.
-      ...(this.savesProcessorTime && { MIMALLOC_PURGE_DELAY: '-1' }),
+      ...(this.savesProcessorTime && thriftyVariables),
       HOME: this.home,
       TMPDIR: this.temporary,
       SHELL_MODE: 'headless',
