@@ -179,7 +179,7 @@ describe('every screen is accessible', () => {
     await device.control('answers', [
       remember({
         target: 'user',
-        content: 'Writes to customers in Spanish',
+        content: 'I write to customers in Spanish',
         importance: 'critical',
       }),
       remember({ target: 'memory', content: 'The summer party is on 12 June, in the garden.' }),
@@ -187,7 +187,7 @@ describe('every screen is accessible', () => {
       { text: 'The offers are compared.' },
     ]);
     await person.startTask(
-      'Compare the offers for the summer party on 12 June in the garden. I write to customers in Spanish',
+      'Compare the offers for the summer party. The summer party is on 12 June, in the garden. I write to customers in Spanish',
     );
     await person.sees('The offers are compared.');
     await person.button('Stop').waitFor({ state: 'hidden' });

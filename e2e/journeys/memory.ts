@@ -9,7 +9,7 @@ const person = meetPerson();
 const { device } = person;
 const { awareness, chats, engines } = device.rpc;
 
-const fact = '用户喜欢喝绿茶';
+const fact = '我喜欢喝绿茶';
 const remember = { action: 'add', target: 'user', content: fact };
 const gatewayTool = (name: string): string => `mcp__nk-builtin__${name}`;
 
@@ -30,7 +30,7 @@ it('remembers in one task what the user has said in another', async () => {
     { toolCalls: [{ name: gatewayTool('memory'), input: remember }] },
     { text: 'I will remember it.' },
   ]);
-  await person.startTask('请记住，我喜欢喝绿茶');
+  await person.startTask(`你好！${fact}`);
   await person.sees('I will remember it.');
   await person.button(`Remembered ${fact}`).waitFor();
   await person.button('View memory').waitFor();
@@ -81,9 +81,9 @@ it('shows the user what is remembered, who remembered it, and lets them correct 
   await about.getByText(fact).waitFor();
   await about.getByRole('button', { name: /^From “/ }).waitFor();
   await person.button(`Edit “${fact}”`).click();
-  await page.getByRole('textbox', { name: /remember/ }).fill('用户只喝绿茶');
+  await page.getByRole('textbox', { name: /remember/ }).fill('我只喝绿茶');
   await person.button('Save').click();
-  await about.getByText('用户只喝绿茶').waitFor();
+  await about.getByText('我只喝绿茶').waitFor();
   await person.button('Add').click();
   await page.getByRole('textbox', { name: /remember/ }).fill('Lives in Lima');
   await person.button('Save').click();
@@ -106,7 +106,7 @@ it('shows the user what is remembered, who remembered it, and lets them correct 
   await person.sees('Noted.');
   const request = (await readRequests()).at(-1)!;
   expect(request).toContain('Answer in one sentence');
-  expect(request).toContain('用户只喝绿茶');
+  expect(request).toContain('我只喝绿茶');
   expect(request).not.toContain('Lives in Lima');
 });
 

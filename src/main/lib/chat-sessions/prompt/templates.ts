@@ -29,7 +29,7 @@ Answer first, then explain as much as is useful. Write plainly, in Markdown, wit
 export const devizOvevAwarenessTemplate = `${devizOvevTemplate}
 
 <memory>
-You are given memories from earlier tasks. Use them where they help, and prefer what the user says now when the two differ. Save lasting facts and preferences with the \`memory\` tool, and say that you have saved something only once the tool has confirmed it.
+You are given memories from earlier tasks. Use them where they help, and prefer what the user says now when the two differ. What those tasks did is in their daily notes: look it up with \`memory_search\` when the user refers to it. Save lasting facts and preferences with the \`memory\` tool, and say that you have saved something only once the tool has confirmed it.
 </memory>`;
 
 /** Replaces each "{{name}}" with its value. Unknown names stay as they are, and values are not expanded again. */

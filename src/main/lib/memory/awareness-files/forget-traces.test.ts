@@ -36,7 +36,7 @@ it.each(['user', 'daily'])('leaves no trace of a deleted entry of the target "%s
   runWithTestIdentity(async () => {
     openTestDatabase();
     const { chatId, subChatId } = createTestConversation({ owner: target });
-    const parts = [{ type: 'text', text: 'Remember that Ada takes antihistamines' } as const];
+    const parts = [{ type: 'text', text: secret } as const];
     saveMessage({ chatId, subChatId, message: { id: 'q', role: 'user', parts, metadata: {} } });
     await handleMemoryWrite(
       { action: 'add', target, content: secret, title: secret },

@@ -14,11 +14,12 @@ import { cleanupHostAwarenessForDelete } from '../reminders/delete-cleanup.ts';
 import { getAwarenessDir } from '../store/awareness-paths.ts';
 import { joinEntries } from '../store/entry-text.ts';
 import { MemoryStore } from '../store/memory-store.ts';
-import { useMemoryHome } from '../test/memory-home.ts';
+import { trustedAgent, useMemoryHome } from '../test/memory-home.ts';
 import {
   buildChatBlock,
   getTodayDate,
   listDailyNotes,
+  readDailyNote,
   replaceOrAppend,
   updateDailyNote,
 } from '../tools/daily-notes.ts';
@@ -51,7 +52,10 @@ function writeLocalMemory(memory: readonly string[] = facts): string {
 }
 
 const remember = (content: string, importance?: string) =>
-  handleMemoryWrite({ action: 'add', target: 'memory', content, importance }, { writer: 'agent' });
+  handleMemoryWrite(
+    { action: 'add', target: 'memory', content, importance, ask: true },
+    trustedAgent,
+  );
 const remind = () => new AwarenessManager('default', 'session').rebuildBootstrapReminder();
 
 it('moves the memory with consent, once, although it is killed at every step', async () => {
@@ -107,7 +111,8 @@ it('carries the memory in turns while the service is gone, and shares it with an
     await updateDailyNote(getTodayDate(), (text) => replaceOrAppend(text, 'chat-2', block));
     expect(await listDailyNotes()).toContain('2026-03-01');
     laptop.network.intercept = () => Promise.reject(new TypeError('offline'));
-    expect(await remind()).toMatch(/绿茶[^]*Parks in row F[^]*Washed the car/);
+    expect(await remind()).toMatch(/绿茶[^]*Parks in row F/);
+    expect(await readDailyNote(getTodayDate())).toContain('Washed the car');
     await expect(remember('Is offline')).rejects.toMatchObject({
       code: 'CLOUD_MEMORY_UNAVAILABLE',
     });
@@ -212,7 +217,7 @@ it('goes on locally while the cloud is switched off, and brings the changes back
     await device.sync();
     device.rollout.isEnabled = false;
     expect((await device.sync()).boundTo).toBe('workspace');
-    await remember('From the pause', 'critical');
+    await remember('From the pause', 'low');
     expect(await remind()).toMatch(/From the cloud[^]*From the pause/);
     expect(await listMemoryEntries()).toMatchObject([{ importance: 'low' }, {}]);
     device.rollout.isEnabled = true;
@@ -225,7 +230,7 @@ it('goes on locally while the cloud is switched off, and brings the changes back
   const records = await device.client.list({}, true);
   expect(records).toMatchObject([
     { memory: 'From the cloud', metadata: { importance: 'low' } },
-    { memory: 'From the pause', metadata: { importance: 'critical' } },
+    { memory: 'From the pause', metadata: { importance: 'low' } },
   ]);
 });
 

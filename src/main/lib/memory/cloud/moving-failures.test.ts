@@ -9,7 +9,7 @@ import { clearMemory } from '../awareness-files/clear-memory.ts';
 import { readMemoryDocument, saveMemoryDocument } from '../awareness-files/memory-documents.ts';
 import { getAwarenessDir } from '../store/awareness-paths.ts';
 import { joinEntries } from '../store/entry-text.ts';
-import { useMemoryHome } from '../test/memory-home.ts';
+import { trustedAgent, useMemoryHome } from '../test/memory-home.ts';
 import { buildChatBlock } from '../tools/daily-notes.ts';
 import { handleMemoryWrite } from '../tools/memory-write.ts';
 import { createEditorStep } from './service/editor-writes.ts';
@@ -39,7 +39,7 @@ function writeNotes(memory: readonly string[], daily: string): string {
 }
 
 const remember = (content: string) =>
-  handleMemoryWrite({ action: 'add', target: 'memory', content }, { writer: 'agent' });
+  handleMemoryWrite({ action: 'add', target: 'memory', content, ask: true }, trustedAgent);
 
 async function setPersona(content: string): Promise<void> {
   await saveMemoryDocument({ ...(await readMemoryDocument('SOUL.md')), content });
@@ -168,8 +168,8 @@ it('finishes an interrupted return to the cloud after the agent has written on',
     await device.migrations.authorizeMigration(agent);
     expect((await device.sync()).boundTo).toBe('workspace');
     await handleMemoryWrite(
-      { action: 'replace', target: 'memory', old_text: 'dog', content: 'Has a bird' },
-      { writer: 'agent' },
+      { action: 'replace', target: 'memory', old_text: 'dog', content: 'Has a bird', ask: true },
+      trustedAgent,
     );
     device.network.intercept = (_request, send) => send();
     expect((await device.sync()).boundTo).toBe('cloud');

@@ -6,7 +6,7 @@ import { updateAwarenessSettings } from '../awareness-settings.ts';
 import type { MemoryModels } from '../background-model.ts';
 import { getNudgeLogs } from '../nudges/nudge-log.ts';
 import { MemoryStore } from '../store/memory-store.ts';
-import { useMemoryHome } from '../test/memory-home.ts';
+import { trustedAgent, useMemoryHome } from '../test/memory-home.ts';
 import { handleMemoryWrite } from '../tools/memory-write.ts';
 import { MemoryReflectionTask } from './memory-reflection-task.ts';
 import type { ReflectionResult } from './reflection-records.ts';
@@ -100,9 +100,7 @@ it('undoes a run that loses facts', async () => {
 it('leaves strict rules as they are', async () => {
   const rule = 'Never send a mail before I have approved it';
   const add = { action: 'add', target: 'memory', content: rule };
-  await engines.asUser(() =>
-    handleMemoryWrite({ ...add, importance: 'critical' }, { writer: 'agent' }),
-  );
+  await engines.asUser(() => MemoryStore.getInstance().add('memory', rule, 'critical'));
   const content = 'Send a mail before I have approved it';
   answer(
     { ...add, importance: 'normal' },
@@ -174,10 +172,10 @@ it('brings back what a reflection had removed when the application was killed', 
     markReflectionRunning(true);
     await MemoryStore.getInstance().remove('memory', 'Friday');
     // After the restart, the user asks the agent to forget another entry.
-    const forget = { action: 'remove', target: 'memory', old_text: facts[0] };
-    await handleMemoryWrite(forget, { writer: 'agent' });
+    const forget = { action: 'remove', target: 'memory', old_text: facts[0], ask: true };
+    await handleMemoryWrite(forget, trustedAgent);
     const correct = { action: 'replace', old_text: facts[1], content: 'No budget for Chengdu' };
-    await handleMemoryWrite({ ...correct, target: 'memory' }, { writer: 'agent' });
+    await handleMemoryWrite({ ...correct, target: 'memory', ask: true }, trustedAgent);
     updateAwarenessSettings({ memoryMaintenanceMode: 'manual' });
     await task.shouldRun();
   });

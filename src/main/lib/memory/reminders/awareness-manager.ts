@@ -11,7 +11,6 @@ import { BootstrapHashTracker } from './bootstrap-hash-tracker.ts';
 import { isMemoryManaged, renderChanges } from './change-reminders.ts';
 import { refreshLocalInstructionsSafety } from './instructions-review.ts';
 import { memoryPromptPolicy } from './memory-prompt-policy.ts';
-import { buildRecentDailyReminder } from './recent-daily.ts';
 
 const cloudSyncTimeoutMs = 2000;
 
@@ -107,7 +106,7 @@ export class AwarenessManager {
     this.hashTracker.initialize();
     const files = loadBootstrapFiles(this.agentName);
     this.cachedBootstrapReminder = buildBootstrapSystemReminder(files);
-    await this.#appendMemoryReminder(buildRecentDailyReminder(this.agentName));
+    await this.#appendMemoryReminder();
     this.identity.assertCurrent();
     MemorySearchService.getInstance(this.agentName).markDirty();
     const message = this.initialized
@@ -121,16 +120,14 @@ export class AwarenessManager {
     return this.cachedBootstrapReminder;
   }
 
-  async #appendMemoryReminder(extra: string): Promise<void> {
+  async #appendMemoryReminder(): Promise<void> {
     const store = MemoryStore.getInstance(this.agentName);
     await store.loadFromDisk();
-    const otherParts = [this.cachedBootstrapReminder, extra].filter((text) => text !== '').length;
-    const core = await store.formatCoreForSystemPrompt(
+    const core = store.formatCoreForSystemPrompt(
       memoryPromptPolicy.resolve().usageGuidance,
-      otherParts,
       getCloudMemoryAccess().getService(this.agentName)?.getCore(),
     );
-    this.cachedBootstrapReminder = [this.cachedBootstrapReminder, core, extra]
+    this.cachedBootstrapReminder = [this.cachedBootstrapReminder, core]
       .filter((text) => text !== '')
       .join('\n');
   }

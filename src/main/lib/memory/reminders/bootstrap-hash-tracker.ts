@@ -5,7 +5,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
-import { getAwarenessDir, getLocalMemoryDirectory } from '../store/awareness-paths.ts';
+import { getAwarenessDir } from '../store/awareness-paths.ts';
 import { writeAwarenessFile } from '../store/awareness-writer.ts';
 import { splitEntries } from '../store/entry-text.ts';
 import type { AwarenessIdentityContext } from '../store/identity-context.ts';
@@ -18,7 +18,6 @@ import {
   MEMORY_MANAGED_FILES,
   memoryFileTargets,
 } from './change-reminders.ts';
-import { listRecentDailyNames } from './recent-daily.ts';
 
 const savedStateSchema = z.object({
   version: z.literal(1),
@@ -142,11 +141,9 @@ export class BootstrapHashTracker {
   #readFiles(): WatchedFile[] {
     const store = MemoryStore.getInstance(this.#agentName);
     const directory = getAwarenessDir(this.#agentName);
-    const memoryDirectory = getLocalMemoryDirectory(this.#agentName);
     const files = [
       ...bootstrapFileNames.map((name) => [name, path.join(directory, name)]),
       ...MEMORY_MANAGED_FILES.map((name) => [name, store.pathFor(memoryFileTargets[name])]),
-      ...listRecentDailyNames().map((name) => [name, path.join(memoryDirectory, name)]),
     ] as [string, string][];
     return files.map(([name, file]) => ({ name, path: file, content: readTextFile(file) }));
   }

@@ -1,11 +1,6 @@
-import type { ChatBlock } from '../tools/daily-notes.ts';
-
 /** The shares of a limited text that are kept from its beginning and its end. */
 const HEAD_RATIO = 0.7;
 const TAIL_RATIO = 0.2;
-/** Leaves room for the note that tells how much of a block is missing. */
-const markerAllowance = 64;
-const minimumBlockBudget = 200;
 
 /** Shortens the text to about `limitBytes` and says where the rest can be read. */
 export function trimContent(text: string, path: string, limitBytes: number): string {
@@ -19,22 +14,6 @@ export function trimContent(text: string, path: string, limitBytes: number): str
     `showing first ~${headBytes} + last ~${tailBytes} bytes). ` +
     `Read the full file at "${path}" when you need details from the omitted section...]`;
   return `${takeStart(trimmed, headBytes)}\n\n${marker}\n\n${takeEnd(trimmed, tailBytes)}`;
-}
-
-/** Shortens a block of a daily note and keeps its anchors. */
-export function truncateChatBlock(
-  { id, text }: Pick<ChatBlock, 'id' | 'text'>,
-  maxBytes: number,
-): string {
-  const opening = `<!-- memory-chat:${id} -->`;
-  const closing = `<!-- /memory-chat:${id} -->`;
-  const inner = text.slice(opening.length, -closing.length);
-  const overhead = Buffer.byteLength(opening + closing) + markerAllowance;
-  const budget = Math.max(minimumBlockBudget, maxBytes - overhead);
-  const head = takeStart(inner, Math.floor(budget * HEAD_RATIO));
-  const tail = takeEnd(inner, Math.floor(budget * TAIL_RATIO));
-  const omitted = Buffer.byteLength(inner) - Buffer.byteLength(head) - Buffer.byteLength(tail);
-  return `${opening}${head}\n\n[...truncated, ${omitted} bytes omitted...]\n\n${tail}${closing}`;
 }
 
 function takeStart(text: string, maxBytes: number): string {

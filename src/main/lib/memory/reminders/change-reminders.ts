@@ -33,11 +33,9 @@ export function isMemoryManaged(name: string): name is MemoryManagedFile {
   return MEMORY_MANAGED_FILES.some((managed) => managed === name);
 }
 
-/** Returns what the session is told about the changes. Daily notes are not worth a reminder. */
+/** Returns what the session is told about the changes. */
 export function renderChanges(changes: readonly AwarenessFileChange[]): string[] {
-  const others = changes.filter(
-    ({ name }) => !isMemoryManaged(name) && !name.startsWith('memory/'),
-  );
+  const others = changes.filter(({ name }) => !isMemoryManaged(name));
   return [...others.map(describeFileChange), ...buildCoreChangeReminders(changes)];
 }
 

@@ -143,7 +143,7 @@ it('reviews a conversation once enough was said, and remembers what the model sa
   await finish();
   expect(entries()).toEqual([]);
   await finish();
-  expect(entries()).toEqual(['Allergic to peanuts']);
+  expect(entries()).toEqual(['I am allergic to peanuts.']);
   // A daily note replaces the earlier one, so the model has to know it.
   expect(JSON.stringify(account.backend.faultInjector.received)).toContain(
     'Chose an Italian dinner',

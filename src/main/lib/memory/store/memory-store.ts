@@ -6,11 +6,8 @@ import type { MemoryImportance, MemoryTarget } from '#shared/memory/memory-recor
 import { type CloudCoreSnapshot, cloudMemory, hasCloudMemoryProjection } from '../cloud-memory.ts';
 import { DEFAULT_AGENT_NAME, getLocalMemoryDirectory } from './awareness-paths.ts';
 import { CapacityLimits } from './capacity-limits.ts';
-import { type CoreMemoryBlock, renderCoreMemoryReminder } from './core-memory-reminder.ts';
 import {
-  computeEntryMetaHash,
   ensureMetaForEntries,
-  getEntryMetaMap,
   prepareEditedEntryMeta,
   removeEntryMeta,
   setEntryMeta,
@@ -217,26 +214,18 @@ export class MemoryStore {
   }
 
   /** Returns the part of a session's first reminder that holds the notes and the profile. */
-  formatCoreForSystemPrompt(
-    usageGuidance: string,
-    reminderCount: number,
-    cloudCore?: CloudCoreSnapshot,
-  ): Promise<string> {
-    const blocks = targets.flatMap((target): CoreMemoryBlock[] => {
+  formatCoreForSystemPrompt(usageGuidance: string, cloudCore?: CloudCoreSnapshot): string {
+    const blocks = targets.flatMap((target) => {
       const file = cloudCore?.files.find(
         ({ path: name }) => name === `/${memoryFileNames[target]}`,
       );
       const rows = file?.rows.toSorted((a, b) => a.entry.from - b.entry.from);
       const entries = rows ? rows.map(({ content }) => content) : this.getEntries(target);
       if (entries.length === 0) return [];
-      const getMetadata = async () => {
-        if (rows) return rows.map(({ entry }) => entry);
-        const known = await getEntryMetaMap(this.agentName, entries, target);
-        return entries.map((entry) => known.get(computeEntryMetaHash(entry)));
-      };
-      return [{ target, header: this.promptHeader(target), entries, getMetadata }];
+      return [this.promptHeader(target) + entries.join(ENTRY_DELIMITER)];
     });
-    return renderCoreMemoryReminder(blocks, usageGuidance, ENTRY_DELIMITER, reminderCount);
+    if (blocks.length === 0) return '';
+    return [...blocks, usageGuidance].filter((text) => text !== '').join('\n\n');
   }
 
   promptHeader(target: MemoryTarget): string {

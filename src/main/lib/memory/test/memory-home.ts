@@ -20,3 +20,6 @@ export function useMemoryHome(): void {
     rmSync(directory, { recursive: true, force: true, maxRetries: 10 });
   });
 }
+
+/** An agent whose user agrees to what it asks. */
+export const trustedAgent = { writer: 'agent', confirm: async () => true } as const;

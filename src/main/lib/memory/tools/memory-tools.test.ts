@@ -42,11 +42,11 @@ async function call(name: string, input: object, caller: Caller, callId = `call-
 
 test('what is remembered in one task is found from another, but not by another identity', async () => {
   openTestDatabase();
-  const fact = { action: 'add', target: 'user', content: '用户喜欢喝绿茶', importance: 'critical' };
+  const fact = { action: 'add', target: 'user', content: '我喜欢喝绿茶', importance: 'critical' };
   const search = { query: '绿茶' };
   await runWithTestIdentity(async () => {
     const first = createTestConversation({ owner: 'ann', name: 'Shopping' });
-    const parts = [{ type: 'text', text: '请记住，我喜欢喝绿茶' }] as const;
+    const parts = [{ type: 'text', text: '你好！我喜欢喝绿茶' }] as const;
     saveMessage({ ...first, message: { id: 'wish', role: 'user', parts, metadata: {} } });
     expect(await call('memory', fact, first)).toMatchObject({
       success: true,
@@ -58,13 +58,13 @@ test('what is remembered in one task is found from another, but not by another i
       search,
       createTestConversation({ owner: 'ann' }),
     );
-    expect(results).toMatchObject([{ path: 'USER.md', text: '用户喜欢喝绿茶', score: 1 }]);
+    expect(results).toMatchObject([{ path: 'USER.md', text: '我喜欢喝绿茶', score: 1 }]);
     const { chatId } = first;
     expect(await listMemoryEntries()).toMatchObject([
-      { text: '用户喜欢喝绿茶', importance: 'critical', source: { chatId, name: 'Shopping' } },
+      { text: '我喜欢喝绿茶', importance: 'critical', source: { chatId, name: 'Shopping' } },
     ]);
     expect(getNudgeLogs().logs).toMatchObject([
-      { title: '[add] 用户喜欢喝绿茶', subChatId: first.subChatId, awarenessTarget: 'user' },
+      { title: '[add] 我喜欢喝绿茶', subChatId: first.subChatId, awarenessTarget: 'user' },
     ]);
   }, 'ann');
   await runWithTestIdentity(async () => {

@@ -3,7 +3,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { parseArguments } from '#main/lib/host-tools/registry/tool-results.ts';
 import { redactedSecret, redactSecrets } from '#main/lib/security/vault/redact-secrets.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { type MemoryTarget, memoryTargetSchema } from '#shared/memory/memory-records.ts';
+import type { MemoryTarget } from '#shared/memory/memory-records.ts';
 import { agentWriteStarting } from '../memory-events.ts';
 import { awarenessMutationJobLock } from '../mutation-lock.ts';
 import { removeFromBackups } from '../store/reflection-backup.ts';
@@ -30,10 +30,12 @@ import {
   type MutationResult,
   toMutationResult,
 } from './mutation.ts';
-import { findForeignRule, isRemembered, isUsersWord } from './own-words.ts';
+import { quoteUser } from './own-words.ts';
 import { completeAppliedMutation } from './write-activity.ts';
 
 const maxOperations = 500;
+const ownWordsOnly =
+  'Only what the user has said is remembered. Quote their sentence word for word';
 const operations = new Map<string, Promise<MutationResult>>();
 
 /** Changes the memory as the model asks. Invalid arguments are rejected; a repeated call changes nothing. */
@@ -68,7 +70,7 @@ async function mutate(
     const target = memoryWriteSchema.shape.target.safeParse(input.target).data ?? 'memory';
     return rejected(target, errorMessage(error));
   }
-  const refusal = await findContentRefusal(mutation, context);
+  const refusal = await findRefusal(mutation, context);
   if (refusal) return rejected(mutation.target, refusal);
   const run = async (): Promise<MutationResult> => {
     // While this has waited for another job, the user may have deleted the task.
@@ -87,46 +89,32 @@ async function mutate(
 }
 
 /**
- * Returns why the change must not be made. Without a question, the long-term memory takes only what the user has said or what
- * it holds already: notes of other tasks, files and messages may suggest anything. A strict rule has to be in the user's words.
+ * Returns why the change must not be made. Every later task is told the entries, so without a question only the user's own
+ * sentences become one, and no strict rule is touched: files, messages and notes of other tasks may suggest anything.
  */
-async function findContentRefusal(
+async function findRefusal(
   mutation: MemoryMutation,
   { writer, subChatId, confirm }: MemoryWriteContext,
 ): Promise<string | undefined> {
-  const { action, target, content = '', title = '' } = mutation;
-  const text = `${title}\n${content}`;
+  const { action, target, title = '', ask } = mutation;
+  // Tasks read the daily notes only when they look something up, and a reflection is given nothing but entries.
+  const isTold = target !== 'daily' && writer !== 'reflection';
+  const entry = action === 'remove' ? undefined : mutation.content;
+  const quote = isTold && entry && subChatId ? quoteUser(entry, subChatId) : undefined;
+  if (quote) mutation.content = quote;
+  const text = `${title}\n${mutation.content ?? ''}`;
   if (redactSecrets(text) !== text || text.includes(redactedSecret)) {
     return 'Passwords, keys and other secrets are never remembered, because every later task would send them to its model. Save the fact without the secret, if it is of use.';
   }
-  if (target === 'daily') {
-    const rule = subChatId === undefined ? undefined : findForeignRule(text, subChatId);
-    return (
-      rule &&
-      `A daily note says what was done, and not what to do in later tasks. Leave this out: "${rule}"`
-    );
-  }
+  if (!isTold) return undefined;
   const earlier = await findEarlierEntry(target, mutation);
   const isStrict = earlier?.importance === 'critical';
-  if (action === 'remove' && !isStrict) return undefined;
-  const change = { content: action === 'remove' ? undefined : content, replaced: earlier?.text };
-  const known = isStrict ? undefined : earlier?.text;
-  const entry = change.content ?? earlier?.text ?? '';
-  const isUsers =
-    subChatId === undefined ? writer !== 'reflection' : isUsersWord(entry, subChatId, known);
-  if (!isUsers && mutation.importance === 'critical') mutation.importance = 'normal';
-  if (isUsers || subChatId === undefined) return undefined;
-  const isKnown = !isStrict && isRemembered(entry, await listRemembered());
-  if (isKnown || (await confirm?.(change))) return undefined;
-  return confirm
-    ? 'The user does not want this change.'
-    : 'Only what the user has said is remembered here. Use their own words, or leave it out.';
-}
-
-async function listRemembered(): Promise<string[]> {
-  const store = MemoryStore.getInstance();
-  await store.loadFromDisk();
-  return memoryTargetSchema.options.flatMap((target) => store.getEntries(target));
+  if (!isStrict && (quote || action === 'remove')) return undefined;
+  if (!quote && mutation.importance === 'critical') mutation.importance = 'normal';
+  if (!confirm) return `${ownWordsOnly}, or leave it out.`;
+  if (!ask) return `${ownWordsOnly}. Only if there is none, or for a critical entry, set "ask".`;
+  const isApproved = await confirm({ content: quote ?? entry, replaced: earlier?.text });
+  return isApproved ? undefined : 'The user does not want this change.';
 }
 
 /** Returns the entry that is really there. What the model calls the earlier text may be the foreign text itself. */

@@ -13,12 +13,19 @@ import type { MemoryWriter } from './write-description.ts';
 export const memoryWriteSchema = z.object({
   action: z.enum(['add', 'replace', 'remove']),
   target: z.enum([...memoryTargetSchema.options, 'daily']),
-  content: z.string().optional().describe('The new entry, or the complete daily note'),
+  content: z
+    .string()
+    .optional()
+    .describe('The sentence of the user to remember, or the complete daily note'),
   old_text: z
     .string()
     .optional()
     .describe('A part of the entry to replace or remove that no other entry contains'),
   importance: importanceSchema.optional(),
+  ask: z
+    .boolean()
+    .optional()
+    .describe('Asks the user about an entry that is not their sentence, or about a critical one'),
   title: z.string().optional().describe('What this task is about, for a daily note'),
 });
 
@@ -27,6 +34,8 @@ export interface MemoryMutation {
   target: MemoryTarget | 'daily';
   content?: string;
   oldText?: string;
+  /** True if the user is to be asked, should the change need it. */
+  ask?: boolean;
   importance?: z.infer<typeof importanceSchema>;
   /** The task whose daily note is written. It comes from the turn, never from the model. */
   chatId?: string;
@@ -45,7 +54,7 @@ export interface MemoryWriteContext {
   operationId?: string;
   mutationLease?: AwarenessMutationLease;
   assertWriteAllowed?: () => void;
-  /** Asks the user about a change that foreign text may have suggested. Without it, such a change is refused. */
+  /** Asks the user about a change that is not in their own words. Without it, such a change is refused. */
   confirm?: (change: EntryChange) => Promise<boolean>;
 }
 

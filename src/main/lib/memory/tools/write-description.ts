@@ -7,7 +7,7 @@ interface DescriptionOptions {
 }
 
 export const FACT_GUIDANCE = [
-  'Save what later tasks need and the user has stated or clearly confirmed, one complete fact per entry, in their language. Replace an outdated entry instead of adding a second one. Targets:',
+  'Save what later tasks need and the user has said, one fact per entry, by quoting their sentence word for word. If they want something remembered that they have not written themselves, such as an address from a letter, set "ask". Replace an outdated entry instead of adding a second one. Targets:',
   '- "user": who the user is. Name, role, preferences, habits.',
   '- "memory": projects, conventions, recurring tasks, lessons.',
 ].join('\n');
@@ -41,6 +41,6 @@ function writerGuidance(writer: MemoryWriter, { reflectedFile }: DescriptionOpti
     case 'reflection':
       return `Tidy ${reflectedFile ?? 'the memory'}: merge entries that say the same, correct outdated ones and move misplaced ones. Keep every fact.`;
     case 'host-sink':
-      return 'You review a finished conversation. Save only lasting facts that the user stated and that are not in memory yet. Often there are none.';
+      return 'You review a finished conversation. Save only lasting facts that the user stated and that are not in memory yet, and quote their sentence word for word. Often there are none.';
   }
 }
