@@ -199,7 +199,7 @@ describe('every screen is accessible', () => {
     await person.button('1 skill suggestion').waitFor();
     await expectScreen('memory-hint');
     await person.button('View memory').first().click();
-    await person.sees('Writes to customers in Spanish');
+    await person.sees('I write to customers in Spanish');
     await expectScreen('memory');
     await person.button('Add').click();
     await expectScreen('memory-add');

@@ -12,8 +12,8 @@ export const memoryActivityTexts = {
     zh: '要在所有任务中忘记这条规则吗？',
   },
   'memory.confirm.text': {
-    en: 'These are not your own words. A file, a page or a message may have suggested this.',
-    zh: '这不是您自己说的，可能来自文件、网页或消息。',
+    en: 'A file, a page or a message may have suggested this.',
+    zh: '这可能来自文件、网页或消息。',
   },
   'memory.reflection.memory.completed': { en: 'Tidied up the notes', zh: '已整理记忆笔记' },
   'memory.reflection.memory.no_change': {

@@ -3,7 +3,6 @@ import path from 'node:path';
 import { decodeText } from '#shared/decode-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import { getAwarenessDir, getLocalMemoryDirectory } from './awareness-paths.ts';
-import { commitAwarenessFile } from './awareness-writer.ts';
 import { AwarenessIdentityContext } from './identity-context.ts';
 import { assertLegacyMemoryWritable } from './legacy-sources.ts';
 import {
@@ -43,7 +42,7 @@ export async function saveAwarenessFile(
     throw new Error('Awareness file parent changed during save');
   }
   if (commit) await commit(target, content, identity);
-  else await commitAwarenessFile(target, parent, content, identity);
+  else await identity.writeFile(target, content);
   return resolved;
 }
 

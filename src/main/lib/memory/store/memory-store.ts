@@ -1,7 +1,5 @@
-import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import type { MemoryImportance, MemoryTarget } from '#shared/memory/memory-records.ts';
 import { type CloudCoreSnapshot, cloudMemory, hasCloudMemoryProjection } from '../cloud-memory.ts';
 import { DEFAULT_AGENT_NAME, getLocalMemoryDirectory } from './awareness-paths.ts';
@@ -291,12 +289,7 @@ export class MemoryStore {
     }
     const file = this.pathFor(target);
     assertLegacyMemoryWritable(file);
-    this.identity.assertCurrent();
-    await mkdir(path.dirname(file), { recursive: true, mode: 0o700 });
-    await writeFileAtomic(file, joinEntries(entries), {
-      temporaryPrefix: '.mem_',
-      beforePublish: () => this.identity.assertCurrent(),
-    });
+    await this.identity.writeFile(file, joinEntries(entries));
     this.#setEntries(target, entries);
   }
 }

@@ -24,7 +24,7 @@ export async function initAwarenessDir(agentName?: string): Promise<void> {
   identity.assertCurrent();
   const directory = getAwarenessDir(agentName);
   await mkdir(directory, { recursive: true, mode: 0o700 });
-  await createAwarenessSeed(directory, 'SOUL.md', buildPersona(), () => identity.assertCurrent());
+  await createAwarenessSeed(directory, 'SOUL.md', buildPersona(), identity.assertCurrent);
 }
 
 /** The user can edit the persona, so it is written in the user's language. */
