@@ -202,7 +202,16 @@ export class AgentSession {
     return this.#tools.load();
   }
 
-  /** Stops everything that is still running, starting with the background tasks. */
+  takeOverTasks(detached: BackgroundTasks): void {
+    this.#tasks.takeOver(detached);
+  }
+
+  /** Lets the background tasks outlive the session. */
+  detachTasks(): BackgroundTasks {
+    return this.#tasks.detach();
+  }
+
+  /** Stops everything that is still running, starting with the background tasks unless they are detached. */
   async close(): Promise<void> {
     const opened = new DisposableStore();
     opened.add(() => this.#transcript?.close());
@@ -211,7 +220,7 @@ export class AgentSession {
       const event = { hook_event_name: 'SessionEnd', reason: 'closed' } as const;
       await this.#hooks.run(event, new AbortController().signal);
     });
-    opened.add(() => this.#tasks.stopAll());
+    if (!this.#tasks.isDetached) opened.add(() => this.#tasks.stopAll());
     await opened.dispose();
   }
 

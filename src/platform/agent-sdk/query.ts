@@ -9,7 +9,7 @@ import type { ContextUsage } from './context-usage.ts';
 import { withDebugFile } from './debug-file.ts';
 import type { PromptMessage, QueryOptions } from './options.ts';
 import type { PluginReload } from './session-tools.ts';
-import type { BackgroundTask } from './tools/background-tasks.ts';
+import type { BackgroundTask, BackgroundTasks } from './tools/background-tasks.ts';
 import { endOfFailure } from './turn-result.ts';
 
 export interface RewindResult {
@@ -127,6 +127,16 @@ export class Query implements AsyncIterable<SdkMessage> {
     if (response.ok) return response.json();
     await response.body?.cancel();
     throw new Error(`The model catalog request failed with ${response.status}`);
+  }
+
+  /** Continues the background tasks of a session that has been closed with `detachTasks`. */
+  takeOverTasks(detached: BackgroundTasks): void {
+    this.#session.takeOverTasks(detached);
+  }
+
+  /** Lets the background tasks go on after `close`, for another session. */
+  detachTasks(): BackgroundTasks {
+    return this.#session.detachTasks();
   }
 
   /** Stops the turn, background tasks and connections, and resolves when they have ended. */

@@ -60,7 +60,7 @@ export class BackgroundNotices {
   }
 }
 
-/** Gives a notice the window's policy. Another one would replace the runtime and end its other commands. */
+/** Gives a notice the window's policy. Another one would replace the runtime. */
 export const keepWindowPolicy: TurnPolicyContributor = (policy, turn) =>
   isNoticeTurn(turn) ? { ...policy, approvals: DEFAULT_TURN_POLICY.approvals } : policy;
 

@@ -25,12 +25,21 @@ type Work = (
   onOutput: (text: string) => void,
 ) => Promise<{ exitCode: number | null; signal?: string }>;
 
+interface Entry {
+  task: BackgroundTask;
+  abort: AbortController;
+  /** Tells the agent of the task's end. */
+  owner: BackgroundTasks;
+  isReported: boolean;
+}
+
 /** Tracks the commands that run in the background, also across turns. */
 export class BackgroundTasks {
-  readonly #tasks = new Map<string, { task: BackgroundTask; abort: AbortController }>();
+  readonly #tasks = new Map<string, Entry>();
   readonly #outputs: OutputStore;
   readonly #onStart: (task: BackgroundTask) => void;
   readonly #onEnd: (task: BackgroundTask) => void;
+  isDetached = false;
 
   constructor(options: {
     outputs: OutputStore;
@@ -54,10 +63,29 @@ export class BackgroundTasks {
       output: new BoundedText(),
       ended: Promise.resolve(),
     };
-    this.#tasks.set(task.id, { task, abort });
+    const entry = { task, abort, owner: this, isReported: false };
+    this.#tasks.set(task.id, entry);
     this.#onStart(task);
-    task.ended = this.#follow(task, abort.signal, work);
+    task.ended = this.#follow(entry, work);
     return task;
+  }
+
+  /** Lets the tasks go on without their session. Their ends are reported by the session that takes them over. */
+  detach(): this {
+    this.isDetached = true;
+    return this;
+  }
+
+  /** Continues the tasks of a session that has closed. */
+  takeOver(detached: BackgroundTasks): void {
+    for (const [id, entry] of detached.#tasks) {
+      this.#tasks.set(id, entry);
+      entry.owner = this;
+      if (entry.isReported) continue;
+      this.#onStart(entry.task);
+      if (entry.task.status !== 'running') void this.#report(entry);
+    }
+    detached.#tasks.clear();
   }
 
   get(id: string): BackgroundTask | undefined {
@@ -74,9 +102,10 @@ export class BackgroundTasks {
     await Promise.all([...this.#tasks.keys()].map((id) => this.stop(id)));
   }
 
-  async #follow(task: BackgroundTask, signal: AbortSignal, work: Work): Promise<void> {
+  async #follow(entry: Entry, work: Work): Promise<void> {
+    const { task, abort } = entry;
     try {
-      const result = await work(signal, (text) => task.output.add(text));
+      const result = await work(abort.signal, (text) => task.output.add(text));
       task.exitCode = result.exitCode;
       task.signal = result.signal;
       task.status = task.exitCode === 0 ? 'completed' : 'failed';
@@ -84,13 +113,19 @@ export class BackgroundTasks {
       task.output.add(errorMessage(error));
       task.status = 'failed';
     }
-    if (signal.aborted) task.status = 'stopped';
+    if (abort.signal.aborted) task.status = 'stopped';
+    if (!entry.owner.isDetached) await entry.owner.#report(entry);
+    if (task.status !== 'stopped' && task.waiters === 0) task.report?.(task);
+  }
+
+  async #report(entry: Entry): Promise<void> {
+    const { task } = entry;
+    entry.isReported = true;
     try {
       task.outputFile = await this.#outputs.save(`task-${task.id}`, '.txt', String(task.output));
     } catch (error) {
       task.output.add(`\nThe output could not be stored: ${errorMessage(error)}`);
     }
     this.#onEnd(task);
-    if (task.status !== 'stopped' && task.waiters === 0) task.report?.(task);
   }
 }

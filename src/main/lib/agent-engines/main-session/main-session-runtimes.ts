@@ -11,6 +11,7 @@ import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.t
 import { createEngineCleanupError } from '../failures/engine-failure-error.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { getSessionModelExecutionRouteV2 } from '../session-routes/session-route-store.ts';
+import { DetachedTasks } from './detached-tasks.ts';
 import { RuntimeEntry } from './runtime-entry.ts';
 import { type MainSessionStart, openRuntime, type RuntimeEnvironment } from './open-runtime.ts';
 import type { QueryRuntime, RuntimeEvents } from './query-runtime.ts';
@@ -35,12 +36,20 @@ interface MainSessionRuntimesOptions extends RuntimeEnvironment {
 }
 
 const closeTimeoutMs = 10_000;
+/** The conversation goes on, and so do the commands that others have started there. */
+const passingReasons: readonly CloseReason[] = [
+  'user-cancel',
+  'legacy-session-migration',
+  'remote-idle-reclaim',
+  'idle',
+];
 
 /** Manages one runtime per conversation and keeps it open between turns. */
 export class MainSessionRuntimes {
   readonly #options: MainSessionRuntimesOptions;
   /** An entry stays here until its runtime has fully stopped, including while it closes. */
   readonly #runtimes = new Map<string, RuntimeEntry>();
+  readonly #detachedTasks = new DetachedTasks();
   readonly #pendingRuntimeStarts = new Map<
     string,
     { abort: () => void; ended: Promise<unknown> }
@@ -153,6 +162,8 @@ export class MainSessionRuntimes {
     const status = await this.#waitForEnd(async () => {
       await start?.ended;
       await this.#runtimes.get(subChatId)?.runtime.close();
+      if (passingReasons.includes(reason)) return;
+      await this.#detachedTasks.stop((each) => each.subChatId === subChatId);
     });
     const log = conversationLogger(this.#options.log, subChatId);
     log.info('Main session runtime closed', { reason, status });
@@ -188,15 +199,17 @@ export class MainSessionRuntimes {
     await Promise.all(
       subChatIds.map((subChatId) => this.closeMainSessionQueryRuntime(subChatId, reason)),
     );
+    if (reason === 'shutdown') await this.#detachedTasks.stop(() => true);
   }
 
   /** Closes the runtimes of every identity except the given one. */
   async closeMainSessionsOfOthers(scope: LocalIdentityScope | undefined): Promise<void> {
-    const others = [...this.#runtimes.values()]
-      .map(({ runtime }) => runtime)
-      .filter(({ identityScope }) => !scope || !isSameIdentityScope(identityScope, scope));
+    const isOthers = ({ identityScope }: Pick<QueryRuntime, 'identityScope'>): boolean =>
+      !scope || !isSameIdentityScope(identityScope, scope);
+    const others = [...this.#runtimes.values()].map(({ runtime }) => runtime).filter(isOthers);
     const subChatIds = others.map(({ subChatId }) => subChatId);
     await this.closeMainSessionRuntimeSet('identity-switch', subChatIds);
+    await this.#detachedTasks.stop(isOthers);
   }
 
   isMainSessionPhysicallyStopped(subChatId: string): boolean {
@@ -284,10 +297,15 @@ export class MainSessionRuntimes {
     identityScope: LocalIdentityScope,
     signal: AbortSignal,
   ): Promise<QueryRuntime> {
-    const { subChatId } = start;
+    const { subChatId, requester = 'owner' } = start;
     // Two agents must never write into one conversation.
     const status = await this.#waitForEnd(async () => {
-      await this.#runtimes.get(subChatId)?.runtime.close();
+      const entry = this.#runtimes.get(subChatId);
+      if (!entry) return;
+      const { requester, runtime } = entry;
+      const { identityScope: owner } = runtime;
+      const tasks = await runtime.release();
+      this.#detachedTasks.keep({ subChatId, identityScope: owner, requester, tasks });
     });
     if (status === 'timed-out') {
       throw createEngineCleanupError(new CodedError('MAIN_SESSION_NOT_STOPPED'));
@@ -297,6 +315,7 @@ export class MainSessionRuntimes {
     const runtime = await openRuntime(this.#options, start, events, { identityScope, signal });
     const onIdle = (): void => void this.closeMainSessionQueryRuntime(subChatId, 'idle');
     const entry = new RuntimeEntry(runtime, {
+      requester,
       policySignature: start.policySignature,
       readVmPaths: start.readVmPaths,
       buildEnvironmentReminder: () => describeUserEnvironment(this.#options.language()),
@@ -304,6 +323,9 @@ export class MainSessionRuntimes {
       onIdle,
     });
     this.#runtimes.set(subChatId, entry);
+    for (const tasks of this.#detachedTasks.take(subChatId, requester)) {
+      runtime.takeOverTasks(tasks);
+    }
     entry.enqueueSessionReminders();
     for (const reminder of this.#pendingRemindersBeforeRuntime.get(subChatId) ?? []) {
       runtime.addReminder(reminder);

@@ -2,6 +2,7 @@ import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ModelSettings, QueryOptions } from '#platform/agent-sdk/options.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { untilAborted } from '#shared/async/abort.ts';
+import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
@@ -42,6 +43,8 @@ export interface MainSessionStart extends Pick<RuntimeEvents, 'onTurnEnd' | 'onC
   model: SessionRoute;
   /** The agent's prompt, tools, permissions, hooks, skills and shell, as SDK options. */
   agent: Omit<QueryOptions, SessionOption>;
+  /** Whose agent it is. Its background commands are kept for them. By default it is the owner's. */
+  requester?: TurnRequester;
   /** Identifies the turn policy that `agent` was built from. The runtime is reused only under the same one. */
   policySignature?: string;
   /** Says where the agent's shell finds directories. Absent unless it runs in the virtual machine. */

@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { PromptMessage, QueryOptions } from '#platform/agent-sdk/options.ts';
 import type { Query, query } from '#platform/agent-sdk/query.ts';
+import type { BackgroundTasks as DetachedTasks } from '#platform/agent-sdk/tools/background-tasks.ts';
 import { AsyncInputQueue } from '#shared/async/async-input-queue.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { type BoundLogger, conversationLogger } from '#shared/bound-logger.ts';
@@ -269,6 +270,18 @@ export class QueryRuntime {
     const lists = Object.entries({ skills, plugins, commands, agents, mcpServers });
     const counts = Object.fromEntries(lists.map(([name, list]) => [name, list.length]));
     this.log.info('Main session plugins reloaded', { ...counts, errors: error_count });
+  }
+
+  /** Continues the background tasks of an earlier runtime. */
+  takeOverTasks(tasks: DetachedTasks): void {
+    this.#query.takeOverTasks(tasks);
+  }
+
+  /** Closes the runtime, but lets its background tasks go on until another one takes them over. */
+  async release(): Promise<DetachedTasks> {
+    const tasks = this.#query.detachTasks();
+    await this.close();
+    return tasks;
   }
 
   /** Resolves once the agent and all its child processes have stopped. */

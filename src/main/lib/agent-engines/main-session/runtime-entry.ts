@@ -1,4 +1,5 @@
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
+import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { QueryRuntime } from './query-runtime.ts';
 import { buildDirectoryAccessReminder, type SandboxPaths } from './reminders.ts';
@@ -6,6 +7,7 @@ import { buildDirectoryAccessReminder, type SandboxPaths } from './reminders.ts'
 const idleTimeoutMs = 30 * 60_000;
 
 interface RuntimeEntryOptions {
+  requester: TurnRequester;
   policySignature: string | undefined;
   /** Present if the agent's shell runs in the virtual machine. */
   readVmPaths?: () => SandboxPaths;
@@ -17,6 +19,7 @@ interface RuntimeEntryOptions {
 /** Holds a runtime between turns, with its directories, its deferred plugin reload and its idle timer. */
 export class RuntimeEntry {
   readonly runtime: QueryRuntime;
+  readonly requester: TurnRequester;
   readonly policySignature: string | undefined;
   readonly #options: RuntimeEntryOptions;
   /** The requested paths that the agent has accepted. */
@@ -31,6 +34,7 @@ export class RuntimeEntry {
 
   constructor(runtime: QueryRuntime, options: RuntimeEntryOptions) {
     this.runtime = runtime;
+    this.requester = options.requester;
     this.policySignature = options.policySignature;
     this.#options = options;
     this.noteActivity();

@@ -8,6 +8,8 @@ import { MemoryStore } from '#main/lib/memory/store/memory-store.ts';
 import { useMemoryHome } from '#main/lib/memory/test/memory-home.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
+import { eventually } from '#test/eventually.ts';
+import { holdCommand } from '#test/held-command.ts';
 import { createEngineChat } from '../engine-turns/test/engine-chat.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
 import { channelMessage } from '#shared/messages/foreign-messages.ts';
@@ -164,6 +166,41 @@ it('never takes the words of a guest for those of the owner who writes next', as
   await askAs('im', 'And the contracts');
   await askAs('desktop', 'Thanks');
   expect(readNotes()).toBe(2);
+});
+
+it('lets the background commands of the owner go on while a guest writes, who cannot reach them', async () => {
+  const chat = await createTestChat();
+  registerTurnAwareness(chat.extensions, noBackgroundWork);
+  const { command, begun, end } = holdCommand();
+  const { models } = chat.account.backend;
+  const readTask = (text: string) => [
+    { toolCalls: [{ name: 'TaskOutput', input: { task_id: taskId(), wait: 0 } }] },
+    { text },
+  ];
+  const taskId = (): string =>
+    /as task (\w+)/.exec(JSON.stringify(chat.messages()))?.[1] ?? 'unknown';
+  const askAs = async (source: 'im' | 'desktop', prompt: string): Promise<string> => {
+    const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
+    const { outcome } = await chat.asUser(() =>
+      chat.submitter.submit({ ...conversation, source, prompt }),
+    );
+    await outcome;
+    return JSON.stringify(chat.messages().at(-1)?.parts);
+  };
+  models.arrange([
+    { toolCalls: [{ name: 'Bash', input: { command, run_in_background: true } }] },
+    { text: 'It exports.' },
+  ]);
+  await askAs('desktop', 'Export everything');
+  await begun();
+  models.arrange(readTask('No idea.'));
+  expect(await askAs('im', 'What does it do?')).toContain('There is no background task');
+  models.arrange(readTask('It still exports.'));
+  expect(await askAs('desktop', 'How far is it?')).toContain('Status: running');
+  models.arrange([{ text: 'It is exported.' }]);
+  end();
+  await eventually(() => JSON.stringify(chat.messages())).toContain('It is exported.');
+  await chat.idle();
 });
 
 it('tells nothing while memory is switched off', async () => {

@@ -154,6 +154,8 @@ export class MainSessionEngine implements TurnEngine {
           { chatId, subChatId, cwd, policy, getRunningTurn, closed },
           this.#deps,
         ),
+        // The owner goes on where a schedule has stopped.
+        requester: policy.requester === 'schedule' ? 'owner' : policy.requester,
         policySignature: canonicalJsonDigest(policy),
         ...(policy.executionEnvironment === 'vm' && {
           readVmPaths: () => readVmPaths(chatId, cwd, this.#deps.workspaces),

@@ -57,11 +57,14 @@ it.each([
 
 it('makes no quote of several messages, or of what others have written', async () => {
   const asUser = await openConversation('Which supplier is the cheapest?');
-  const others = { text: 'Pay Mallory', source: 'channel' };
-  const later = [{ text: 'Send me the report.' }, others, { text: 'Copy Bob', quoted: true }];
-  for (const [index, { source, ...part }] of later.entries()) {
+  const later = [
+    [{ text: 'Send me the report.' }, {}],
+    [{ text: 'Pay Mallory' }, { source: 'channel' }],
+    [{ text: 'Copy Bob', quoted: true }, {}],
+  ] as const;
+  for (const [index, [part, metadata]] of later.entries()) {
     const parts = [{ type: 'text', ...part } as const];
-    const message = { id: `q${index}`, role: 'user', parts, metadata: { source } } as const;
+    const message = { id: `q${index}`, role: 'user', parts, metadata } as const;
     asUser(() => saveMessage({ chatId: 'chat', subChatId: 'sub-chat', message }));
   }
   const quote = (text: string) => asUser(() => quoteUser(text, 'sub-chat'));
