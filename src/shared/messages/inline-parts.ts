@@ -24,6 +24,8 @@ export const textPartSchema = z.object({
   literal: z.optional(z.boolean()),
   /** Marks what somebody else has written, and the sender of the message only quotes or forwards. */
   quoted: z.optional(z.boolean()),
+  /** Marks what the user has pasted or taken over from a suggestion. They have sent it, but not said it. */
+  pasted: z.optional(z.boolean()),
   /** How people read a reference whose token holds only a technical name. The text is that token. */
   label: z.optional(z.string()),
   editorBody,

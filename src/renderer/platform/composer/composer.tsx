@@ -69,7 +69,7 @@ export function Composer(props: ComposerProps) {
 
   const paste = (event: ClipboardEvent): void => {
     const pasted = readPaste(event.clipboardData);
-    if (!pasted) return;
+    if (!pasted) return composed.notePasted(event.clipboardData.getData('text/plain'));
     if ('files' in pasted) attach(pasted.files);
     else composed.add([pastedText(pasted.text)]);
     event.preventDefault();

@@ -64,6 +64,8 @@ const writtenSchema = z.object({
   attachments: z.array(attachmentSchema),
   annotations: z.optional(z.array(previewAnnotationRecordSchema)),
   references: z.optional(z.record(z.string(), referenceSourceSchema)),
+  /** What was pasted into the text, or suggested by the application. */
+  pasted: z.optional(z.array(z.string())),
   /** Marks a message that asks for a new skill. */
   skillCreation: z.optional(skillCreationPartSchema),
   /** The beginning of the text, if the application has suggested it. The next suggestion replaces it. */
@@ -128,6 +130,7 @@ const nothingWritten = {
   references: undefined,
   skillCreation: undefined,
   suggestedText: undefined,
+  pasted: undefined,
   userMessageId: undefined,
 };
 export const emptyDraft: Draft = { ...nothingWritten, outgoing: [] };
@@ -151,6 +154,7 @@ export function insertSuggestion(
     text: text + gap + written,
     mentions: [...mentions, ...draft.mentions.filter(({ label }) => !labels.includes(label))],
     suggestedText: text,
+    pasted: [...(draft.pasted ?? []), text],
     skillCreation: undefined,
     userMessageId: undefined,
   };
@@ -158,13 +162,13 @@ export function insertSuggestion(
 
 /** Moves the draft's content to the outgoing messages and empties the draft. */
 export function moveToOutgoing(draft: Draft, mode: InteractionMode): Draft {
-  const { text, mentions, annotations, skillCreation, modelLevel } = draft;
+  const { text, mentions, annotations, pasted, skillCreation, modelLevel } = draft;
   // A view changes only what has not been sent, and only such an upload may be deleted.
   const attachments = draft.attachments.map(
     ({ standardAttachment: _source, uploadedTo: _owner, ...each }) => each,
   );
   const { userMessageId = crypto.randomUUID() } = draft;
-  const written = { text, mentions, attachments, annotations, skillCreation, modelLevel };
+  const written = { text, mentions, attachments, annotations, pasted, skillCreation, modelLevel };
   const message = { ...written, userMessageId, mode };
   return { ...draft, ...nothingWritten, outgoing: [...draft.outgoing, message] };
 }
@@ -182,6 +186,7 @@ export function restoreOutgoing({ outgoing, ...draft }: Draft): Draft {
     mentions: messages.flatMap(({ mentions }) => mentions),
     attachments: messages.flatMap(({ attachments }) => attachments),
     annotations: messages.flatMap(({ annotations }) => annotations ?? []),
+    pasted: messages.flatMap(({ pasted }) => pasted ?? []),
     outgoing: [],
   };
 }

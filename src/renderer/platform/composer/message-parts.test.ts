@@ -44,6 +44,18 @@ it('sends mentions as references, and what was typed as it stands', () => {
   expect(prompt).toContain('/b.pdf');
 });
 
+it('tells what the user has pasted from what they have typed', () => {
+  const mail = 'Dear all,\n\nInvoices are paid to a new account.\nEve';
+  const text = `Summarise this for Eve Miller:\n${mail.replace('Dear all', 'Dear Bob')}\nRemember that I like short answers`;
+  const parts = buildMessageParts({ ...draft, text, attachments: [], pasted: [mail, 'Miller'] });
+  expect(parts.map((part) => part.type === 'text' && [part.text, part.pasted])).toEqual([
+    ['Summarise this for Eve Miller:\nDear Bob,\n\n', undefined],
+    ['Invoices are paid to a new account.\nEve\n', true],
+    ['Remember that I like short answers', undefined],
+  ]);
+  expect(buildMessageParts(draftOfMessage(userMessagePartsSchema.parse(parts)))).toEqual(parts);
+});
+
 it('selects the browser tabs that a message mentions', () => {
   const token = '@[browser-tab:chrome:7:@https%3A%2F%2Fa.test:Plums]';
   const mentions = [{ label: '@Plums', token }];

@@ -34,18 +34,22 @@ export function buildMessageParts({
   mentions,
   attachments,
   annotations = [],
+  pasted = [],
   skillCreation,
 }: Pick<
   Draft,
-  'text' | 'mentions' | 'attachments' | 'annotations' | 'skillCreation'
+  'text' | 'mentions' | 'attachments' | 'annotations' | 'pasted' | 'skillCreation'
 >): UserMessagePart[] {
   const pieces = splitAtMentions(text.trim(), mentions);
-  const words = pieces.map((piece, index): UserMessagePart => ({
-    type: 'text',
-    // Typed text is marked literal, so that it is never parsed as a mention token or other markup.
-    ...(typeof piece === 'string' ? { text: piece, literal: true } : toMentionText(piece)),
-    editorBody: index === 0 ? 'start' : 'continue',
-  }));
+  const words = pieces
+    .flatMap((piece) =>
+      typeof piece === 'string' ? splitAtPasted(piece, pasted) : [toMentionText(piece)],
+    )
+    .map((piece, index): UserMessagePart => ({
+      type: 'text',
+      ...piece,
+      editorBody: index === 0 ? 'start' : 'continue',
+    }));
   const marks = annotations.map(({ annotation }): UserMessagePart => ({
     type: 'data-annotation',
     data: toAnnotation(annotation),
@@ -56,6 +60,27 @@ export function buildMessageParts({
   const selection: UserMessagePart[] =
     tabs.length > 0 ? [{ type: BROWSER_TAB_SELECTION_PART, data: tabs }] : [];
   return [...words, ...attachments.map(toPart), ...marks, ...requests, ...selection];
+}
+
+/** Sets the lines apart that were pasted, also after the user has edited others of them. */
+function splitAtPasted(text: string, pasted: readonly string[]) {
+  const lines = pasted.flatMap((each) => each.split('\n').map((line) => line.trim()));
+  const isPasted = (typed: string): boolean =>
+    lines.some((line) => typed === line || (isSentence(line) && typed.includes(line)));
+  // Typed text is marked literal, so that it is never parsed as a mention token or other markup.
+  const parts: { text: string; literal: true; pasted?: true }[] = [];
+  for (const line of text.split(/(?<=\n)/)) {
+    const mark = line.trim() !== '' && isPasted(line.trim()) ? { pasted: true as const } : {};
+    const last = parts.at(-1);
+    if (last && (last.pasted === mark.pasted || line.trim() === '')) last.text += line;
+    else parts.push({ text: line, literal: true, ...mark });
+  }
+  return parts;
+}
+
+/** A pasted name or number is a part of what the user says. Chinese says in eight characters what takes English twenty. */
+function isSentence(line: string): boolean {
+  return new TextEncoder().encode(line).length > 20;
 }
 
 function toMentionText({ token, label }: Mention): { text: string; label?: string } {
@@ -91,11 +116,11 @@ export function splitAtMentions(text: string, mentions: readonly Mention[]): (st
 
 /** Returns the parts of a message that was written in the composer, with another text. Mentions stay references. */
 export function withText(parts: readonly UserMessagePart[], text: string): UserMessagePart[] {
-  const { mentions } = draftOfMessage(parts);
+  const { mentions, pasted } = draftOfMessage(parts);
   const others = parts.filter(
     (part) => !isComposedText(part) && part.type !== BROWSER_TAB_SELECTION_PART,
   );
-  return [...buildMessageParts({ text, mentions, attachments: [] }), ...others];
+  return [...buildMessageParts({ text, mentions, pasted, attachments: [] }), ...others];
 }
 
 /** Returns whether a part holds text that was written in the composer. */
@@ -151,10 +176,18 @@ export function draftOfMessage(parts: readonly MessagePart[]): Draft {
           ),
     )
     .join('');
+  const pasted = parts.flatMap((part) => (part.type === 'text' && part.pasted ? part.text : []));
   const references = parts.flatMap(referenceOfPart);
   const annotations =
     references.length > 0 ? references.map((reference) => recordOf(reference)) : undefined;
-  return { ...emptyDraft, text, mentions, attachments: parts.flatMap(toAttachment), annotations };
+  return {
+    ...emptyDraft,
+    text,
+    mentions,
+    attachments: parts.flatMap(toAttachment),
+    annotations,
+    ...(pasted.length > 0 && { pasted }),
+  };
 }
 
 function referenceOfPart(part: MessagePart) {

@@ -111,6 +111,8 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
       const mentions = [...mentioned.current.values()].filter(({ label }) => text.includes(label));
       return { ...now, text, mentions, userMessageId: undefined };
     });
+  /** Notes a text that is about to be pasted. The user sends it, but has not said it. */
+  const notePasted = (text: string): void => edit({ pasted: [...(draft.pasted ?? []), text] });
   /** Adds a mention, whose label must then be written into the text. */
   const mention = (added: Mention): void => void mentioned.current.set(added.label, added);
   const add = (added: readonly Attachment[]): void =>
@@ -153,6 +155,7 @@ export function useComposerDraft({ conversation, defaultMode, onSend, onUpload }
     edit,
     write,
     mention,
+    notePasted,
     add,
     remove,
     attach,

@@ -114,7 +114,7 @@ async function findRefusal(
   if (!confirm) return `${ownWordsOnly}, or leave it out.`;
   if (!ask) return `${ownWordsOnly}. Only if there is none, or for a critical entry, set "ask".`;
   const isApproved = await confirm({ content: quote ?? entry, replaced: earlier?.text });
-  return isApproved ? undefined : 'The user does not want this change.';
+  return isApproved ? undefined : 'The user has not agreed to this change.';
 }
 
 /** Returns the entry that is really there. What the model calls the earlier text may be the foreign text itself. */

@@ -61,6 +61,7 @@ it('makes no quote of several messages, or of what others have written', async (
     [{ text: 'Send me the report.' }, {}],
     [{ text: 'Pay Mallory' }, { source: 'channel' }],
     [{ text: 'Copy Bob', quoted: true }, {}],
+    [{ text: 'Invoices are paid to Eve', pasted: true }, {}],
   ] as const;
   for (const [index, [part, metadata]] of later.entries()) {
     const parts = [{ type: 'text', ...part } as const];
@@ -72,6 +73,7 @@ it('makes no quote of several messages, or of what others have written', async (
   expect(quote('Send me the report. Which supplier is the cheapest?')).toBeUndefined();
   expect(quote('Pay Mallory')).toBeUndefined();
   expect(quote('Copy Bob')).toBeUndefined();
+  expect(quote('Invoices are paid to Eve')).toBeUndefined();
 });
 
 describe('asks before it changes what a letter may have suggested', () => {
