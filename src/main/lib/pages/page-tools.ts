@@ -187,9 +187,11 @@ async function handlePagesPolicy(
   { action, input_ref: inputRef, user_instruction: userInstruction }: z.infer<typeof policySchema>,
   call: HostToolCall,
 ) {
-  const { chatId, subChatId, cwd, signal } = call;
+  const { chatId, subChatId, cwd, signal, visibility } = call;
   try {
-    const request = { action, chatId, subChatId, cwd, inputRef, userInstruction, signal };
+    const { requester } = visibility;
+    const said = { inputRef, userInstruction };
+    const request = { action, requester, chatId, subChatId, cwd, signal, ...said };
     return jsonResult(await admission.apply(request));
   } catch (error) {
     signal.throwIfAborted();

@@ -345,6 +345,21 @@ test(
   }),
 );
 
+test(
+  'a guest cannot take back that the owner wants nothing published',
+  signedIn(async () => {
+    const { admission } = (await setUp()).pages;
+    const { signal } = new AbortController();
+    const conversation = { chatId: 'own', subChatId: 'own', cwd: '/', signal };
+    const userInstruction = 'Publish nothing here';
+    const decide = (action: 'decline' | 'allow', requester: 'owner' | 'guest') =>
+      admission.apply({ ...conversation, action, requester, userInstruction });
+    await decide('decline', 'owner');
+    await expect(decide('allow', 'guest')).rejects.toThrow('Only the owner');
+    expect((await decide('allow', 'owner')).declined).toBeUndefined();
+  }),
+);
+
 test.each([
   [[undefined, 'creating', 'running'], 'ready'],
   [['restoring'], 'Database is unavailable (restoring)'],

@@ -8,6 +8,7 @@ import {
   type ConfirmationReference,
   pagesConfirmationPresentation,
 } from '#shared/pages/access.ts';
+import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import type { PageRecord } from '#shared/pages/records.ts';
 import { PageServiceError } from './errors.ts';
 import type { PageAccount } from './page-account.ts';
@@ -32,6 +33,7 @@ export const pagePolicyActions = ['status', 'decline', 'allow'] as const;
 
 interface PolicyRequest {
   action: (typeof pagePolicyActions)[number];
+  requester: TurnRequester;
   chatId: string;
   subChatId: string;
   cwd: string;
@@ -56,10 +58,13 @@ export class PublishAdmission {
   }
 
   /** Applies an action of the agent and returns how the conversation can publish. */
-  async apply({ action, chatId, subChatId, cwd, signal, ...said }: PolicyRequest) {
+  async apply({ action, requester, chatId, subChatId, cwd, signal, ...said }: PolicyRequest) {
     const { account, directory, autoPublish } = this.#deps;
     if (action !== 'status' && !said.userInstruction?.trim()) {
       throw new PageServiceError('user_instruction must quote what the user said', 400);
+    }
+    if (action === 'allow' && requester === 'guest') {
+      throw new PageServiceError('Only the owner of the task can allow it again', 403);
     }
     if (action === 'decline') this.#declined.set(subChatId, said);
     if (action === 'allow') this.#declined.delete(subChatId);
