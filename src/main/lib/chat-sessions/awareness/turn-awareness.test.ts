@@ -1,6 +1,8 @@
 import { appendFileSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { chats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import { updateAwarenessSettings } from '#main/lib/memory/awareness-settings.ts';
 import { resetHostAwarenessRuntime } from '#main/lib/memory/reminders/host-awareness.ts';
 import { getAwarenessDir } from '#main/lib/memory/store/awareness-paths.ts';
@@ -166,6 +168,28 @@ it('never takes the words of a guest for those of the owner who writes next', as
   await askAs('im', 'And the contracts');
   await askAs('desktop', 'Thanks');
   expect(readNotes()).toBe(2);
+});
+
+it('tells a guest nothing that the owner has discussed in the window about the chat of a group', async () => {
+  const chat = await createTestChat();
+  registerTurnAwareness(chat.extensions, noBackgroundWork);
+  getDatabase().update(chats).set({ chatType: 'im' }).run();
+  const askAs = async (source: 'im' | 'desktop', prompt: string, answer: string) => {
+    chat.account.backend.models.arrange([{ text: answer }]);
+    const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
+    const userMessageMetadata = source === 'im' ? channelMessage : undefined;
+    const { outcome } = await chat.asUser(() =>
+      chat.submitter.submit({ ...conversation, source, prompt, userMessageMetadata }),
+    );
+    await outcome;
+    return chat.lastModelRequest();
+  };
+  await askAs('im', 'What do the chairs cost?', '80 each.');
+  const own = await askAs('desktop', 'How low could I go?', 'You buy them for 55.');
+  expect(own).toContain('80 each.');
+  const request = await askAs('im', 'Is that your best price?', 'It is.');
+  expect(request).toContain('80 each.');
+  expect(request).not.toMatch(/How low|55/);
 });
 
 it('lets the background commands of the owner go on while a guest writes, who cannot reach them', async () => {

@@ -84,6 +84,7 @@ export class EngineSessions {
     const history = {
       subChatId,
       beforeSequence: questionSequence,
+      requester: turn.policy.requester,
       route: route.route,
       currentUserMessage: params.prompt,
       compileCommand: plugins?.compileCommand,

@@ -1,6 +1,8 @@
+import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
+import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import { cutText } from '#shared/cut-text.ts';
 import {
   annotationHistoryBodyText,
@@ -21,6 +23,8 @@ export interface HistoryRange {
   subChatId: string;
   /** The sequence number of the current question. Without it, the history is read to its end. */
   beforeSequence?: number;
+  /** Who asks for the turn. A guest's agent learns only what the chat app has shown. By default it is the owner. */
+  requester?: TurnRequester;
   /** Returns the prompt that a message with a plugin's command stands for. */
   compileCommand?: PreparedPlugins['compileCommand'];
 }
@@ -31,13 +35,19 @@ interface EngineCheckpointMessage {
 }
 
 /** Returns the recent messages that a model may read, oldest first, and how many earlier ones are left out. */
-export function readModelHistory({ subChatId, beforeSequence, compileCommand }: HistoryRange): {
+export function readModelHistory({
+  subChatId,
+  beforeSequence,
+  requester,
+  compileCommand,
+}: HistoryRange): {
   messages: EngineCheckpointMessage[];
   omittedCount: number;
 } {
   const range = { subChatId, beforeSequence, limit: maxMessages };
   const { messages: stored, omittedCount } = readRecentMessages(range);
-  const messages = stored
+  const known = requester === 'guest' ? withoutWindow(subChatId, stored) : stored;
+  const messages = known
     .filter(({ metadata }) => hasPassedPromptChecks(metadata))
     .flatMap((message) => {
       const { role } = message;
@@ -45,6 +55,20 @@ export function readModelHistory({ subChatId, beforeSequence, compileCommand }: 
     })
     .filter(({ text }) => text !== '');
   return { messages, omittedCount };
+}
+
+/**
+ * Leaves out what the owner has discussed with the agent in the window about the conversation of a chat app. A task that they
+ * have opened to a chat app is shared as a whole.
+ */
+function withoutWindow(subChatId: string, messages: readonly StoredMessage[]): StoredMessage[] {
+  if (getSubChatById(subChatId)?.chat.chatType !== 'im') return [...messages];
+  let isShown = false;
+  return messages.filter(({ role, metadata }) => {
+    // What another task has sent here was answered in the chat app, too.
+    if (role === 'user') isShown = metadata.source !== undefined;
+    return isShown;
+  });
 }
 
 /** Returns the text of a message, with what was attached to it, and a note if it is a guest's. */

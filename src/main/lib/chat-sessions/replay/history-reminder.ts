@@ -30,10 +30,11 @@ export function buildHistoryReminder(
   { beforeSequence, sessionId, compileCommand, ...request }: HistoryRequest,
   budget: Pick<SessionContextBudgetService, 'evaluate'>,
 ): string {
-  const { subChatId } = request;
+  const { subChatId, requester } = request;
   const { messages, omittedCount } = readModelHistory({
     subChatId,
     beforeSequence,
+    requester,
     compileCommand,
   });
   if (messages.length === 0) return '';
