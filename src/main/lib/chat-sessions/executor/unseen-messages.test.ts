@@ -2,6 +2,7 @@ import { renameSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { CodedError } from '#shared/errors.ts';
+import { channelMessage } from '#shared/messages/foreign-messages.ts';
 import { createTestChat, type TestChat } from '../test/test-chat.ts';
 
 async function ask(chat: TestChat, text: string): Promise<void> {
@@ -28,6 +29,21 @@ test.each([
   await ask(chat, 'The folder is back, please try again');
   await ask(chat, 'Thanks');
   expect(chat.lastModelRequest().match(/Ms Meyer/g)).toHaveLength(1);
+});
+
+test('a guest’s agent learns nothing of a question of the owner that failed', async () => {
+  const chat = await createTestChat();
+  await failToAsk(chat, 'Sum up the contract of Ms Meyer');
+  const conversation = { chatId: 'chat', subChatId: 'sub-chat', source: 'im' } as const;
+  const question = { prompt: 'What is new?', userMessageMetadata: channelMessage };
+  const { outcome } = await chat.asUser(() =>
+    chat.submitter.submit({ ...conversation, ...question }),
+  );
+  await outcome;
+  expect(chat.lastModelRequest()).toContain('What is new?');
+  expect(chat.lastModelRequest()).not.toContain('Ms Meyer');
+  await ask(chat, 'Please try again');
+  expect(chat.lastModelRequest()).toContain('Ms Meyer');
 });
 
 test('the agent learns of a question that a crash cut off while it was starting', async () => {

@@ -5,6 +5,7 @@ import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { TurnInputParams } from '#main/lib/data/turn-inputs/turn-input.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
 import { isRecord } from '#shared/json.ts';
+import { isGuestMessage } from '#shared/messages/foreign-messages.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { noteUnsubmittedInput, rebuildMessageLimit } from '../replay/empty-replay-history.ts';
@@ -49,12 +50,15 @@ export async function handOverUnseenMessages(
   const beforeSequence = getMessageById(params.subChatId, params.userMessageId)?.sequence;
   const range = { subChatId: params.subChatId, beforeSequence, limit: rebuildMessageLimit };
   const { messages } = readRecentMessages(range);
-  const replaced = messages.filter(({ metadata }) => metadata.isReplaced);
+  // What the owner has asked waits for their own next message.
+  const isForGuest = isGuestMessage(params.userMessageMetadata);
+  const isMeant = ({ metadata }: StoredMessage): boolean => !isForGuest || isGuestMessage(metadata);
+  const replaced = messages.filter((each) => each.metadata.isReplaced && isMeant(each));
   // A new session has just been told the stored history.
   const isKnown = replaced.length === 0 || session.launchKind === 'create';
   const reminders = isKnown ? [] : [describeReplaced(replaced)];
   const passed: TurnInputParams[] = [];
-  for (const message of messages.filter(isUnsent)) {
+  for (const message of messages.filter(isUnsent).filter(isMeant)) {
     const input = toInput(message, params);
     try {
       const { prompt } = await approveQuestion(input, deps, signal);
