@@ -37,14 +37,15 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
     const turn = getRunningTurn();
     if (!turn) return false;
     const { chatId, identityScope, policy: current } = turn;
+    const { requester } = current;
     const isOffered = (): boolean =>
-      current.requester !== 'guest' &&
+      requester !== 'guest' &&
       listAgentExtensions().some((each) => each.canReadFile?.(filePath, { chatId, subChatId }));
     return runWithChatIdentityScope(
       identityScope,
       () =>
         chatWorkspaces.resolveManagedAttachmentSource(filePath)?.chatId === chatId ||
-        hasCommittedLocalFileAttachmentPath({ subChatId, filePath }) ||
+        hasCommittedLocalFileAttachmentPath({ subChatId, filePath, requester }) ||
         isOffered(),
     );
   };

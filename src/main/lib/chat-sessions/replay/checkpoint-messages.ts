@@ -1,4 +1,4 @@
-import { getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { isInChatApp } from '#main/lib/data/chats/read-chats.ts';
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
@@ -46,7 +46,7 @@ export function readModelHistory({
 } {
   const range = { subChatId, beforeSequence, limit: maxMessages };
   const { messages: stored, omittedCount } = readRecentMessages(range);
-  const known = requester === 'guest' ? withoutWindow(subChatId, stored) : stored;
+  const known = requester === 'guest' && isInChatApp(subChatId) ? withoutWindow(stored) : stored;
   const messages = known
     .filter(({ metadata }) => hasPassedPromptChecks(metadata))
     .flatMap((message) => {
@@ -57,12 +57,8 @@ export function readModelHistory({
   return { messages, omittedCount };
 }
 
-/**
- * Leaves out what the owner has discussed with the agent in the window about the conversation of a chat app. A task that they
- * have opened to a chat app is shared as a whole.
- */
-function withoutWindow(subChatId: string, messages: readonly StoredMessage[]): StoredMessage[] {
-  if (getSubChatById(subChatId)?.chat.chatType !== 'im') return [...messages];
+/** Leaves out what the owner has discussed with the agent in the window about the conversation of a chat app. */
+function withoutWindow(messages: readonly StoredMessage[]): StoredMessage[] {
   let isShown = false;
   return messages.filter(({ role, metadata }) => {
     // What another task has sent here was answered in the chat app, too.

@@ -68,6 +68,14 @@ export function getSubChatById(
   return row ? { ...row.subChat, chat: { ...row.chat, project: readProject(row.chat) } } : null;
 }
 
+/**
+ * Returns whether the conversation takes place in a chat app. Its guests must not learn what the owner has said and attached in the
+ * window. A task that the owner has opened to a chat app is another matter: it is shared as a whole.
+ */
+export function isInChatApp(subChatId: string): boolean {
+  return getSubChatById(subChatId)?.chat.chatType === 'im';
+}
+
 /** Returns the app mode of the task that makes a call, or undefined if it is not a live task of this identity. */
 export function findCallerNamespace({
   chatId,

@@ -63,7 +63,7 @@ test('an attachment is pending once, and committed only with its own message and
     expect(() => assertLocalFileAttachmentsCommitted(attach('/b.txt'))).toThrow('not committed');
     expect(
       ['/a.txt', '/b.txt'].map((filePath) =>
-        hasCommittedLocalFileAttachmentPath({ ...ids, filePath }),
+        hasCommittedLocalFileAttachmentPath({ ...ids, filePath, requester: 'owner' }),
       ),
     ).toEqual([true, false]);
   });

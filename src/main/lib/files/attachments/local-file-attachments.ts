@@ -1,12 +1,14 @@
 import path from 'node:path';
 import * as z from 'zod';
 import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { isInChatApp } from '#main/lib/data/chats/read-chats.ts';
 import { prepared } from '#main/lib/data/db/database.ts';
 import { partsSql } from '#main/lib/data/messages/message-content.ts';
 import { getMessageById } from '#main/lib/data/messages/message-lookups.ts';
 import { assertChatIdentityAccess, assertSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import {
@@ -87,16 +89,25 @@ export function assertLocalFileAttachmentsCommitted(message: AttachingMessage): 
 export function hasCommittedLocalFileAttachmentPath({
   subChatId,
   filePath,
+  requester,
 }: {
   subChatId: string;
   filePath: string;
+  requester: TurnRequester;
 }): boolean {
   assertSubChatIdentityAccess(subChatId, requireChatIdentityScope());
-  return listCommittedLocalFileAttachmentPaths(subChatId).includes(filePath);
+  return listCommittedLocalFileAttachmentPaths(subChatId, requester).includes(filePath);
 }
 
-/** Returns the absolute paths of the files that the user has attached to stored messages of the conversation. */
-export function listCommittedLocalFileAttachmentPaths(subChatId: string): string[] {
+/**
+ * Returns the absolute paths of the files that the user has attached to stored messages of the conversation, as far as the
+ * requester's agent may read them.
+ */
+export function listCommittedLocalFileAttachmentPaths(
+  subChatId: string,
+  requester: TurnRequester,
+): string[] {
+  if (requester === 'guest' && isInChatApp(subChatId)) return [];
   return prepared<{ messageId: string; filePath: string; resourcePath: unknown }>(
     `SELECT message_id AS messageId, field.atom AS filePath,
        ${partsSql} ->> (field.path || '.resourcePath') AS resourcePath

@@ -2,6 +2,8 @@ import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import path from 'node:path';
 import { beforeAll, expect, onTestFinished, test } from 'vitest';
+import { chats } from '#main/lib/data/chats/schema.ts';
+import { getDatabase } from '#main/lib/data/db/database.ts';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { installIdentityStartupRoots } from '#main/lib/data/paths/startup-roots.ts';
 import { buildLocalFileAttachmentPath } from '#main/lib/files/attachments/attachment-path.ts';
@@ -115,10 +117,16 @@ test('the sandbox shows the attached files of temporary folders, and not what li
       return { type: 'data-file' as const, data: { filePath, resourcePath } };
     });
     appendMessage({ ...conversation, message: { id: 'm', role: 'user', parts } });
-    sandboxConversations.noteTurn(createTestTurn(conversation));
     onTestFinished(() => sandboxConversations.clear(subChatId));
-    const { attachedFiles } = sandboxConversations.readFolders(subChatId, temporaryDirectory());
-    expect(attachedFiles).toEqual([file]);
+    const listAttached = (requester: TurnPolicy['requester']) => {
+      const policy = { ...DEFAULT_TURN_POLICY, requester };
+      sandboxConversations.noteTurn(createTestTurn({ ...conversation, policy }));
+      return sandboxConversations.readFolders(subChatId, temporaryDirectory()).attachedFiles;
+    };
+    expect([listAttached('owner'), listAttached('guest')]).toEqual([[file], [file]]);
+    // The owner has attached it in the window, where the people of the chat app see nothing.
+    getDatabase().update(chats).set({ chatType: 'im' }).run();
+    expect([listAttached('owner'), listAttached('guest')]).toEqual([[file], []]);
   }));
 
 test("a background command of the owner's asks the owner, whoever has written since", () =>

@@ -82,7 +82,9 @@ export class SandboxConversations {
         skills: getPersonalSkillsDir(),
         slidesTemplates: getSlidesTemplatesPath(),
         uploads: chatWorkspaces.getChatUploadsDirectoryById(turn.chatId),
-        attached: listCommittedLocalFileAttachmentPaths(subChatId).filter(isNoLink),
+        attached: listCommittedLocalFileAttachmentPaths(subChatId, turn.policy.requester).filter(
+          isNoLink,
+        ),
         ...readChatDirectories(turn.chatId),
       }));
     const sdkSessionId = this.#engineSessions.get(subChatId);
