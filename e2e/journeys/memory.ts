@@ -78,7 +78,7 @@ it('shows the user what is remembered, who remembered it, and lets them correct 
   const { page } = person;
   await person.openSettings('Memory');
   const about = page.getByRole('list', { name: 'About you' });
-  await about.getByText(fact).waitFor();
+  await about.getByText(fact, { exact: true }).waitFor();
   await about.getByRole('button', { name: /^From “/ }).waitFor();
   await person.button(`Edit “${fact}”`).click();
   await page.getByRole('textbox', { name: /remember/ }).fill('我只喝绿茶');

@@ -11,6 +11,7 @@ import {
   mapMentionTokens,
   type MentionToken,
 } from '#shared/messages/mention-tokens.ts';
+import type { TextPart } from '#shared/messages/inline-parts.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { recordOf, toAnnotation, toReference } from '../annotations/reference.ts';
 import { emptyDraft, type Attachment, type Draft, type Mention, type Outgoing } from './draft.ts';
@@ -42,7 +43,7 @@ export function buildMessageParts({
 >): UserMessagePart[] {
   const pieces = splitAtMentions(text.trim(), mentions);
   const words = pieces
-    .flatMap((piece) =>
+    .flatMap((piece): Omit<TextPart, 'type'>[] =>
       typeof piece === 'string' ? splitAtPasted(piece, pasted) : [toMentionText(piece)],
     )
     .map((piece, index): UserMessagePart => ({
