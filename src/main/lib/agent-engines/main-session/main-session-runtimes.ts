@@ -300,12 +300,12 @@ export class MainSessionRuntimes {
     const { subChatId, requester = 'owner' } = start;
     // Two agents must never write into one conversation.
     const status = await this.#waitForEnd(async () => {
-      const entry = this.#runtimes.get(subChatId);
-      if (!entry) return;
-      const { requester, runtime } = entry;
-      const { identityScope: owner } = runtime;
-      const tasks = await runtime.release();
-      this.#detachedTasks.keep({ subChatId, identityScope: owner, requester, tasks });
+      const previous = this.#runtimes.get(subChatId);
+      if (!previous) return;
+      const tasks = await previous.runtime.release();
+      const owner = previous.runtime.identityScope;
+      const { requester: starter } = previous;
+      this.#detachedTasks.keep({ subChatId, identityScope: owner, requester: starter, tasks });
     });
     if (status === 'timed-out') {
       throw createEngineCleanupError(new CodedError('MAIN_SESSION_NOT_STOPPED'));
