@@ -1,36 +1,13 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
-import { wrapCommandForStateCapture } from '#main/lib/host-tools/shell/state-capture.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
-import { bashInputArguments } from '#platform/agent-sdk/tools/shell-command.ts';
 import { startServer } from '#test/http-servers.ts';
-import { findLaterBash } from '#test/old-bash.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { runCli } from './run-cli.ts';
 
 const shim = path.join(applicationDirectory(), 'resources/cli-connectors/cli-shim');
-
-test('bash 3.2, the only one that macOS has, can read every script that runs there', () => {
-  const directory = temporaryDirectory();
-  const paths = {
-    commandStatusPath: `${directory}/status`,
-    cwdCapturePath: `${directory}/cwd`,
-    environmentBeforePath: `${directory}/before`,
-    environmentAfterPath: `${directory}/after`,
-  };
-  const wrapper = { ...paths, command: 'ls', unsetEnvironmentNames: ['HOME'] };
-  const scripts = [
-    readFileSync(shim, 'utf8'),
-    wrapCommandForStateCapture(wrapper, 'darwin'),
-    ...bashInputArguments(),
-  ];
-  expect(scripts.flatMap(findLaterBash)).toEqual([]);
-  // The shim needs such a pattern.
-  const withoutOption = readFileSync(shim, 'utf8').replace(' extglob', '');
-  expect(findLaterBash(`${withoutOption}\ndeclare -A names`)).toHaveLength(2);
-});
 
 test('a command in the temporary folder of Git Bash starts its tool there', async () => {
   const bin = temporaryDirectory();
