@@ -22,22 +22,22 @@ export async function openOutside(target: string, system = nativeSystem()): Prom
 /** Reveals the file in the file manager, or opens its folder where that is not supported. */
 export async function showInFolder(file: string, system = nativeSystem()): Promise<void> {
   try {
-    await startProgram(system.reveal(file), system.revealExitCode);
+    await startProgram(system.reveal(file), system.revealExitCodes);
   } catch {
     await openOutside(path.dirname(file), system);
   }
 }
 
 /** Starts a program without waiting for it to exit. Rejects if it is missing or fails immediately. */
-async function startProgram([program, ...args]: Command, success = 0): Promise<void> {
+async function startProgram([program, ...args]: Command, successes = [0]): Promise<void> {
   const child = spawn(program, args, { detached: true, stdio: 'ignore' });
   child.unref();
   const stop = new AbortController();
   const ended = once(child, 'exit', { signal: stop.signal });
   const exitCode = await Promise.race([
     ended.then(([code]) => code as number | null).catch(() => null),
-    delay(2000, stop.signal).then(() => success),
+    delay(2000, stop.signal).then(() => 0),
   ]).finally(() => stop.abort());
-  if (exitCode !== success)
+  if (exitCode === null || !successes.includes(exitCode))
     throw new CodedError('PROGRAM_FAILED', { details: { kind: 'shell', program } });
 }

@@ -22,8 +22,8 @@ export interface NativeSystem {
   open: (target: string) => Command;
   /** Reveals a file in the file manager. If the command fails, the shell opens the file's folder. */
   reveal: (file: string) => Command;
-  /** The exit code of `reveal` on success, if it is not 0. */
-  revealExitCode?: number;
+  /** The exit codes of `reveal` on success, if it has others than 0. */
+  revealExitCodes?: number[];
   /** Keeps the system awake until its input ends. Like `cat`, it repeats what it reads. */
   keepAwake: (id: string, reason: string) => Command;
   /** Left out where the desktop announces the lock. */

@@ -35,29 +35,30 @@ it.each([
   expect(findBrowser({ [variable]: folder }, nativeSystem(platform))).toBe(file);
 });
 
+const windowsCalls = [
+  'rundll32.exe url.dll,FileProtocolHandler /Users/ann/Offer.docx',
+  'explorer.exe /select, /Users/ann/Offer.docx',
+];
+
 it.each([
   {
     platform: 'darwin',
     calls: ['open /Users/ann/Offer.docx', 'open -R /Users/ann/Offer.docx'],
   },
-  {
-    platform: 'win32',
-    calls: [
-      'rundll32.exe url.dll,FileProtocolHandler /Users/ann/Offer.docx',
-      'explorer.exe /select, /Users/ann/Offer.docx',
-    ],
-  },
-])('opens and shows files with the programs of $platform', async ({ platform, calls }) => {
+  // The Explorer ends with either code when all is well.
+  { platform: 'win32', explorerCode: 1, calls: windowsCalls },
+  { platform: 'win32', explorerCode: 0, calls: windowsCalls },
+])('opens and shows files with the programs of $platform', async (system) => {
   const folder = temporaryDirectory();
   const record = path.join(folder, 'calls');
   for (const program of ['open', 'rundll32.exe', 'explorer.exe', 'xdg-open', 'gdbus']) {
-    const exitCode = program === 'explorer.exe' ? 1 : 0;
+    const exitCode = program === 'explorer.exe' ? system.explorerCode : 0;
     const script = `#!/bin/sh\necho ${program} "$@" >> '${record}'\nexit ${exitCode}\n`;
     writeFileSync(path.join(folder, program), script, { mode: 0o755 });
   }
   vi.stubEnv('PATH', folder);
-  await openOutside('/Users/ann/Offer.docx', nativeSystem(platform));
-  await showInFolder('/Users/ann/Offer.docx', nativeSystem(platform));
+  await openOutside('/Users/ann/Offer.docx', nativeSystem(system.platform));
+  await showInFolder('/Users/ann/Offer.docx', nativeSystem(system.platform));
   vi.unstubAllEnvs();
-  expect(readFileSync(record, 'utf8').trim().split('\n')).toEqual(calls);
+  expect(readFileSync(record, 'utf8').trim().split('\n')).toEqual(system.calls);
 });

@@ -10,8 +10,8 @@ export const desktopTexts = {
     zh: 'macOS 拒绝了对此文件的访问。',
   },
   'desktop.fileAccess.guide': {
-    en: 'Allow access in System Settings, under Privacy & Security > Files and Folders. Then try again.',
-    zh: '请在“系统设置”的“隐私与安全性 > 文件与文件夹”中允许访问，然后重试。',
+    en: 'Allow access in System Settings, Privacy & Security, Files & Folders, where the application may be called “Terminal”. Then try again.',
+    zh: '请在“系统设置”的“隐私与安全性”>“文件与文件夹”中允许访问，本应用在那里可能显示为“终端”。然后重试。',
   },
   'desktop.fileAccess.openSettings': { en: 'Open System Settings', zh: '打开系统设置' },
   'desktop.userDirectory.denied': {

@@ -84,8 +84,8 @@ export const selfControlTexts = {
     zh: '将应用从访达窗口拖到“系统设置”的列表中，并在那里将其打开。',
   },
   'devizovev-connector.macPermissions.switchOn': {
-    en: 'Switch the application on in the list in System Settings.',
-    zh: '请在“系统设置”的列表中打开本应用。',
+    en: 'Switch the application on in the list in System Settings, where it may be called “Terminal”.',
+    zh: '请在“系统设置”的列表中打开本应用，它在那里可能显示为“终端”。',
   },
 
   'devizovev-connector.unknownError': { en: 'Something went wrong', zh: '出现未知错误' },

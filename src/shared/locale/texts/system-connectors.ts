@@ -33,8 +33,8 @@ export const systemConnectorsTexts = {
     zh: '请在 macOS 的提示中作出选择',
   },
   'appleConnectors.denied': {
-    en: 'macOS does not allow access to {app}. Open System Settings > Privacy & Security > Automation, allow it there, then switch this on again.',
-    zh: 'macOS 不允许访问“{app}”。请打开“系统设置 > 隐私与安全性 > 自动化”允许访问，然后重新开启此项。',
+    en: 'macOS does not allow access to {app}. Open System Settings > Privacy & Security > Automation, allow it there, where this application may be called “Terminal”, then switch this on again.',
+    zh: 'macOS 不允许访问“{app}”。请打开“系统设置 > 隐私与安全性 > 自动化”允许访问（本应用在那里可能显示为“终端”），然后重新开启此项。',
   },
 
   'desktopControl.title': { en: 'Control by other programs', zh: '允许其他程序控制' },

@@ -33,8 +33,8 @@ export const windows: NativeSystem = {
   // Unlike "start", it takes the target as it is, whatever characters a file's name has.
   open: (target) => ['rundll32.exe', 'url.dll,FileProtocolHandler', target],
   reveal: (file) => ['explorer.exe', '/select,', file],
-  // It returns this whatever happens.
-  revealExitCode: 1,
+  // It returns mostly 1, whatever happens.
+  revealExitCodes: [0, 1],
   keepAwake() {
     const code = Buffer.from(keepAwakeScript, 'utf16le').toString('base64');
     return powerShell('-EncodedCommand', code);

@@ -8,7 +8,7 @@ export class PermissionDeniedError extends CodedError {
     super('AUTOMATION_NOT_PERMITTED', {
       message:
         `macOS does not allow controlling ${appName}. ` +
-        'Allow it in System Settings > Privacy & Security > Automation, then try again.',
+        'Allow it in System Settings > Privacy & Security > Automation, where this application may be called "Terminal", then try again.',
     });
     this.appName = appName;
   }
