@@ -42,9 +42,12 @@ device.variables = {
 it('makes a report, and opens a folder in the Finder', async () => {
   const folder = path.join(device.home, 'Documents', 'Übersicht'.normalize('NFD'));
   mkdirSync(folder, { recursive: true });
+  mkdirSync(path.join(device.home, 'Desktop'));
   writeFileSync(path.join(folder, 'apples.csv'), 'tree,kilos\n1,40\n');
   await person.button('New project').click();
   await person.button('Choose a folder').click();
+  await person.button('Desktop').click();
+  await person.page.getByText('may be called “Terminal”').waitFor();
   await person.page.getByRole('option', { name: path.basename(folder) }).click();
   await person.button('Choose').click();
   await person.button('Add a folder').waitFor();
@@ -57,6 +60,9 @@ it('makes a report, and opens a folder in the Finder', async () => {
 
   await device.rpc.app.openFolder.mutate({ folder: 'data' });
   expect(readFileSync(calls, 'utf8')).toContain(`open ${device.userData}\n`);
+  // Otherwise macOS asks whether the browser may use the keychain.
+  const commands = device.processes().map(({ command }) => command);
+  expect(commands.join('\n')).toContain('--use-mock-keychain');
 });
 
 it('quits in order with its last window', async () => {

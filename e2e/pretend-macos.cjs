@@ -7,6 +7,15 @@ let shown = 'darwin';
 Object.defineProperty(process, 'platform', { get: () => shown, configurable: true });
 Object.assign(os, { platform: () => shown, type: () => 'Darwin', release: () => '24.6.0' });
 
+// macOS keeps the desktop private until the user allows it.
+const { promises } = require('node:fs');
+const { readdir } = promises;
+promises.readdir = async (folder, ...rest) => {
+  if (/\/Desktop$/.test(folder)) throw Object.assign(new Error(folder), { code: 'EPERM' });
+  return readdir(folder, ...rest);
+};
+Module.syncBuiltinESMExports();
+
 // An ES module that looks for the package with its program.
 const resolve = Module._resolveFilename;
 Module._resolveFilename = function (request, ...rest) {

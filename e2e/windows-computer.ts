@@ -43,7 +43,11 @@ const homeVariables = {
 /** Wine's sockets refuse to be kept alive, and it names the home folder after the user of Linux. */
 const preload = `
 require('node:net').Socket.prototype.setKeepAlive = function () { return this; };
-Object.assign(process.env, ${JSON.stringify(homeVariables)});`;
+Object.assign(process.env, ${JSON.stringify(homeVariables)});
+// There is no terminal in which somebody could press Ctrl+C.
+const { existsSync } = require('node:fs');
+const isInterrupted = () => existsSync('C:/interrupt') && process.emit('SIGINT');
+if (/start.mjs$/.test(process.argv[1])) setInterval(isInterrupted, 200).unref();`;
 /**
  * The "bcryptprimitives.dll" that Wine has only from version 9 on. It holds no code: its one function, ProcessPrng, leads
  * on to SystemFunction036 of "advapi32.dll".
@@ -80,9 +84,10 @@ export class WindowsComputer {
     writeFileSync(path.join(drive, 'preload.cjs'), preload);
     const packages = readdirSync('node_modules').filter((name) => !changedPackages.test(name));
     const sources = ['src', 'services', 'resources', 'scripts', 'docs/applications.md'];
+    const checks = 'e2e/windows-checks.ts';
     const settings = ['vite.config.ts', 'package.json', 'package-lock.json', 'tsconfig.json'];
     const names = packages.map((name) => `node_modules/${name}`);
-    link('.', [...names, ...sources, ...settings, 'dist/renderer'], this.root);
+    link('.', [...names, ...sources, ...settings, checks, 'dist/renderer'], this.root);
     link(path.join(cache, 'packages'), ['node_modules'], this.root);
     // As after unpacking, so that npm only has to run the packages' own scripts.
     const digest = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex');
@@ -121,6 +126,14 @@ export class WindowsComputer {
 
   async run(...command: string[]): Promise<number | null> {
     const [code] = (await once(this.start(...command), 'exit')) as [number | null];
+    return code;
+  }
+
+  /** Lets `npm start` believe that Ctrl+C was pressed, and returns its exit code. */
+  async interrupt(): Promise<number | null> {
+    const ended = once(this.#running!, 'exit');
+    writeFileSync(path.join(this.#folder, 'wine/drive_c/interrupt'), '');
+    const [code] = (await ended) as [number | null];
     return code;
   }
 

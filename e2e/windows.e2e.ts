@@ -19,6 +19,11 @@ const computer = new WindowsComputer();
 beforeAll(() => isExpected && computer.prepare());
 afterAll(() => computer.stop());
 
+it.runIf(isExpected)('does what differs on Windows', async () => {
+  const code = await computer.run('node', 'e2e/windows-checks.ts');
+  expect(code, computer.output).toBe(0);
+});
+
 it.runIf(isExpected)('builds the main process on Windows', async () => {
   const code = await computer.build();
   expect({ code, output: computer.output }).toEqual({ code: 0, output: '' });
@@ -50,4 +55,8 @@ it.runIf(isExpected)('makes a Word document on Windows, without bash', async () 
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: /^Approve$/ }).click();
   await page.getByRole('button', { name: 'Show sample-report.docx' }).first().waitFor();
+});
+
+it.runIf(isExpected)('quits in order when Ctrl+C is pressed', async () => {
+  expect(await computer.interrupt()).toBe(0);
 });

@@ -102,8 +102,13 @@ function passSignalsOn() {
 
 /** Asks the application to quit. On Windows a signal would end it at once, but it also quits when it loses this script. */
 function interrupt(signal) {
-  if (process.platform === 'win32' && application.connected) application.disconnect();
-  else application.kill(signal);
+  if (process.platform === 'win32' && application.connected) {
+    application.disconnect();
+    // Node leaves this event out for a process that it has disconnected.
+    application.once('exit', (code) => application.emit('close', code));
+  } else {
+    application.kill(signal);
+  }
 }
 
 /**

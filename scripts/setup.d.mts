@@ -6,5 +6,7 @@ export function failIfRunning(mapFile?: string): Promise<void>;
 export function howToInstall(programs: readonly string[]): string;
 export function installPrograms(programs: readonly string[]): string[];
 export const mainProcessVariables: Readonly<Record<string, string>>;
+/** The command that runs npm. */
+export const npm: readonly string[];
 export const nodeOptions: readonly string[];
 export function runAptGet(args: string[], pauseMs?: number): boolean;
