@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Plugin } from 'vite';
 import { pageTexts } from '../src/shared/locale/page-texts.ts';
@@ -33,12 +33,11 @@ function resolveSpecifier(importer: string, specifier: string): string {
 
 const codes = new Map<string, string>();
 
-/** Returns the code without types and comments, or nothing for a package or a table of texts. */
+/** Returns the code without types and comments, or nothing for a table of texts. */
 function readCode(file: string): string {
   let code = codes.get(file);
   if (code === undefined) {
-    const isOurs = !isTable(file) && existsSync(file);
-    code = isOurs ? readFileSync(file, 'utf8').replaceAll(typesAndComments, '') : '';
+    code = isTable(file) ? '' : readFileSync(file, 'utf8').replaceAll(typesAndComments, '');
     codes.set(file, code);
   }
   return code;
