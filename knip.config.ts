@@ -24,7 +24,7 @@ export default {
     'src/**/error-codes.ts!',
     'src/main/lib/**/schema.ts!',
     // Programs that tests start as child processes or install.
-    'e2e/fixtures/*.mjs',
+    'e2e/fixtures/*.{mjs,ts}',
     'src/main/lib/mcp/test/{doomed-application.ts,*.mjs}',
     'src/main/lib/app-connectors/worker-host/test/*.mjs',
     'src/main/lib/cli-connectors/*/test/*.mjs',

@@ -11,7 +11,8 @@ Object.assign(os, { platform: () => shown, type: () => 'Darwin', release: () => 
 const { promises } = require('node:fs');
 const { readdir } = promises;
 promises.readdir = async (folder, ...rest) => {
-  if (/\/Desktop$/.test(folder)) throw Object.assign(new Error(folder), { code: 'EPERM' });
+  if (String(folder).endsWith('/Desktop'))
+    throw Object.assign(new Error(folder), { code: 'EPERM' });
   return readdir(folder, ...rest);
 };
 Module.syncBuiltinESMExports();

@@ -83,11 +83,11 @@ export class WindowsComputer {
     mkdirSync(path.join(drive, 'users', homeName, 'AppData/Local/Temp'), { recursive: true });
     writeFileSync(path.join(drive, 'preload.cjs'), preload);
     const packages = readdirSync('node_modules').filter((name) => !changedPackages.test(name));
-    const sources = ['src', 'services', 'resources', 'scripts', 'docs/applications.md'];
-    const checks = ['e2e/windows-checks.ts', 'e2e/fixtures/lock-owner.ts'];
+    const sources = ['src', 'services', 'resources', 'scripts'];
+    const others = ['docs/applications.md', 'e2e/fixtures'];
     const settings = ['vite.config.ts', 'package.json', 'package-lock.json', 'tsconfig.json'];
     const names = packages.map((name) => `node_modules/${name}`);
-    link('.', [...names, ...sources, ...settings, ...checks, 'dist/renderer'], this.root);
+    link('.', [...names, ...sources, ...others, ...settings, 'dist/renderer'], this.root);
     link(path.join(cache, 'packages'), ['node_modules'], this.root);
     // As after unpacking, so that npm only has to run the packages' own scripts.
     const digest = createHash('sha256').update(readFileSync('package-lock.json')).digest('hex');

@@ -20,8 +20,8 @@ beforeAll(() => isExpected && computer.prepare());
 afterAll(() => computer.stop());
 
 it.runIf(isExpected)('does what differs on Windows', async () => {
-  const code = await computer.run('node', 'e2e/windows-checks.ts');
-  expect(code, computer.output).toBe(0);
+  const code = await computer.run('node', 'e2e/fixtures/windows-checks.ts');
+  expect(code === 0 ? '' : computer.output).toBe('');
 });
 
 it.runIf(isExpected)('builds the main process on Windows', async () => {
