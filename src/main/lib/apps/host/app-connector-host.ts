@@ -6,6 +6,7 @@ import type { ApplicationClients } from '#main/lib/mcp/servers/application-clien
 import { classifyConnectorDiagnosticFailure } from '#main/lib/mcp/servers/connector-failure.ts';
 import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
 import { McpConnectorPreparationError } from '#main/lib/mcp/servers/preparation.ts';
+import { readMcpToolDirectory } from '#main/lib/mcp/servers/tool-directory.ts';
 import type { AppScope } from '#shared/apps/installed-apps.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -298,7 +299,7 @@ export class AppConnectorHost {
     let tools: Tool[];
     try {
       await client.connect(transport, { signal: connection, timeout: activationTimeoutMs });
-      ({ tools } = await client.listTools(undefined, { signal: connection }));
+      ({ tools } = await readMcpToolDirectory(client, { signal: connection }));
       connection.throwIfAborted();
     } catch (error) {
       await client.close().catch(this.#deps.report);

@@ -297,7 +297,7 @@ export class ConnectorInstance extends ConnectorClient implements PoolClient {
         ...this.deps,
         record: this.connectionRecord,
         signal,
-        onToolsChanged: (tools) => this.setTools(tools),
+        onToolsChanged: () => void this.refreshTools(),
         onLost: (reason) => this.#lose(reason),
       });
       this.#connection = connection;

@@ -1,4 +1,3 @@
-import type { Tool } from '@modelcontextprotocol/client';
 import { waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -18,7 +17,7 @@ interface ConnectionRequest {
   environment: ServerEnvironment;
   externalClient?: ExternalClient;
   signal: AbortSignal;
-  onToolsChanged: (tools: Tool[]) => void;
+  onToolsChanged: () => void;
   onLost: (reason: Error) => void;
   log: CategoryLogger;
 }

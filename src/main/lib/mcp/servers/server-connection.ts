@@ -67,7 +67,7 @@ interface ConnectRequest {
   record: ConnectorRecord;
   environment: ServerEnvironment;
   signal: AbortSignal;
-  onToolsChanged: (tools: Tool[]) => void;
+  onToolsChanged: () => void;
   /** Called when the connection ends unexpectedly. The owner then closes it, which rejects pending requests. */
   onLost: (reason: Error) => void;
   log: CategoryLogger;
@@ -247,7 +247,7 @@ async function connectRemote(
 function createClient({ onToolsChanged }: ConnectRequest): Client {
   return new Client(
     { name: 'NuvikWork', version: getApplicationVersion() },
-    { listChanged: { tools: { onChanged: (_error, tools) => tools && onToolsChanged(tools) } } },
+    { listChanged: { tools: { autoRefresh: false, onChanged: onToolsChanged } } },
   );
 }
 

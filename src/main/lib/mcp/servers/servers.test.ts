@@ -123,6 +123,13 @@ test('of a result with very many values, only the text is kept', async () => {
   });
 });
 
+test('a server can add a tool, whose results are not checked against its schema', async () => {
+  const instance = openInstance(echoProgram('changing'));
+  await say(instance, 'change');
+  await eventually(() => instance.tools.map(({ name }) => name)).toContain('added');
+  expect(await say(instance, 'added')).toBe('Added');
+});
+
 test('a server that floods its output is throttled', async () => {
   const transport = new ProgramTransport(
     echoProgram() as ProgramServerConfig,

@@ -17,7 +17,10 @@ const maxPages = 1000;
 /** Reads of one server are serialised so that their cursors do not interleave. */
 const reads = new KeyedMutex<DirectoryClient>();
 
-/** Reads all pages of a server's tool list. A server that declares no tools capability is not asked. */
+/**
+ * Reads all pages of a server's tool list. A server that declares no tools capability is not asked. Use this in place of
+ * `Client.listTools`, after which the client checks each result against patterns of the server, which may take years.
+ */
 export function readMcpToolDirectory(
   client: DirectoryClient,
   options: ReadOptions = {},

@@ -5,7 +5,12 @@ import { createInterface } from 'node:readline';
 
 const [, , mode, ownDescription] = process.argv;
 const description = mode === 'versatile' ? 'A wordy description. '.repeat(20) : ownDescription;
-const tool = (name) => ({ name, description, inputSchema: { type: 'object' } });
+const tool = (name) => ({
+  name,
+  description,
+  inputSchema: { type: 'object' },
+  ...(name === 'added' && { outputSchema: { type: 'object', required: ['missing'] } }),
+});
 const text = (value) => ({ content: [{ type: 'text', text: value }] });
 const send = (message) =>
   process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
@@ -52,6 +57,14 @@ if (mode === 'lister') {
   });
 }
 
+if (mode === 'changing') {
+  calls.change = () => {
+    calls.added = () => text('Added');
+    send({ method: 'notifications/tools/list_changed' });
+    return text('Changed');
+  };
+}
+
 if (mode === 'patient') {
   let release;
   const released = new Promise((resolve) => (release = resolve));
@@ -68,7 +81,7 @@ const others = mode === 'versatile' ? Array.from({ length: 50 }, (_, index) => `
 const answers = {
   initialize: ({ protocolVersion }) => ({
     protocolVersion,
-    capabilities: { tools: {}, resources: {} },
+    capabilities: { tools: { listChanged: true }, resources: {} },
     serverInfo: { name: 'echo', version: '1' },
   }),
   'tools/list': () => ({ tools: [...Object.keys(calls), ...others].map(tool) }),
