@@ -13,11 +13,11 @@ import spawn from 'cross-spawn';
 import { getProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
 import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
+import { MessageMeter } from '#main/lib/system/message-meter.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 
-const maxMessageBytes = 64 * 1024 * 1024;
 const envLine = '#!/usr/bin/env ';
 /** A program that floods its output gets at most a tenth of our time. The full pipe blocks it. */
 const throttleFactor = 9;
@@ -38,7 +38,7 @@ export class ProgramTransport implements Transport {
   #program: SupervisedProcess | undefined;
   #isClosed = false;
   #line: Buffer[] = [];
-  #lineBytes = 0;
+  #meter = new MessageMeter();
   #protocolFailure: string | undefined;
 
   constructor(
@@ -113,17 +113,17 @@ export class ProgramTransport implements Transport {
 
   #receive(chunk: Buffer, program: SupervisedProcess): void {
     const startedAt = performance.now();
-    let start = 0;
-    for (let end = chunk.indexOf(10); end !== -1; end = chunk.indexOf(10, start)) {
-      this.#line.push(chunk.subarray(start, end));
-      start = end + 1;
-      this.#deliver(Buffer.concat(this.#line));
-      this.#line = [];
-      this.#lineBytes = 0;
-    }
-    this.#line.push(chunk.subarray(start));
-    this.#lineBytes += chunk.length - start;
-    if (this.#lineBytes > maxMessageBytes) {
+    try {
+      let start = 0;
+      for (let end = chunk.indexOf(10); end !== -1; end = chunk.indexOf(10, start)) {
+        this.#collect(chunk.subarray(start, end));
+        start = end + 1;
+        this.#deliver(Buffer.concat(this.#line));
+        this.#line = [];
+        this.#meter = new MessageMeter();
+      }
+      this.#collect(chunk.subarray(start));
+    } catch {
       this.#protocolFailure = 'The program sent a message that exceeds the size limit';
       program.kill();
       return;
@@ -133,6 +133,11 @@ export class ProgramTransport implements Transport {
     const { stdout } = program.child;
     stdout.pause();
     setTimeout(() => stdout.resume(), work * throttleFactor);
+  }
+
+  #collect(part: Buffer): void {
+    this.#meter.add(part);
+    this.#line.push(part);
   }
 
   #deliver(line: Buffer): void {

@@ -19,6 +19,7 @@ import type { NetworkFetch } from '#main/lib/network/request-options.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { longestTimerMs } from '#shared/async/deadline.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
@@ -316,6 +317,8 @@ function isEndOfConnection(error: Error): boolean {
   return (
     error instanceof SseError ||
     isSessionGone(error) ||
+    // The client would wait for the rest of the answer.
+    hasErrorCode(error.cause, 'BODY_TOO_LARGE') ||
     code === 'connection_refused' ||
     httpStatus === 401
   );

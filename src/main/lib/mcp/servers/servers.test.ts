@@ -121,6 +121,8 @@ test('of a result with very many values, only the text is kept', async () => {
   expect(await list(100_000)).toEqual({
     content: [{ type: 'text', text: expect.stringMatching(/^Many\n\[Only the text is shown/) }],
   });
+  // Parsing such a message would already hold up the application for seconds.
+  await expect(list(1_000_000)).rejects.toThrow('exceeds the size limit');
 });
 
 test('a server can add a tool, whose results are not checked against its schema', async () => {
@@ -216,12 +218,18 @@ function findShellOf(parent: number): string | undefined {
   return children.split(' ').find((pid) => read(pid).startsWith('/bin/sh'));
 }
 
-test('tools are read page by page, and repeated or endless cursors are refused', async () => {
+test('tools are read page by page, and repeated, endless or long lists are refused', async () => {
   const page = (name: string, nextCursor?: string) => ({
     tools: [{ name, inputSchema: { type: 'object' } }],
     nextCursor,
   });
-  const pages: Record<string, object> = { '': page('a', '1'), '1': page('b'), x: page('c', 'x') };
+  const pages: Record<string, object> = {
+    '': page('a', '1'),
+    '1': page('b'),
+    x: page('c', 'x'),
+    z: page('e'.repeat(3_000_000), 'z+'),
+    'z+': page('f'.repeat(3_000_000)),
+  };
   const client = (start: string) => ({
     getServerCapabilities: () => ({ tools: {} }),
     request: async ({ params: { cursor = start } }: { params: { cursor?: string } }) =>
@@ -232,6 +240,7 @@ test('tools are read page by page, and repeated or endless cursors are refused',
   expect(await read('')).toMatchObject({ tools: [{ name: 'a' }, { name: 'b' }], pageCount: 2 });
   await expect(read('x')).rejects.toThrow('repeated cursor');
   await expect(read('y')).rejects.toThrow('does not end');
+  await expect(read('z')).rejects.toThrow('too long');
 });
 
 test('only consecutive time-outs open the refresh breaker', () => {

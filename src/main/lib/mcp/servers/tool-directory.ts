@@ -13,6 +13,8 @@ interface ReadOptions {
 }
 
 const maxPages = 1000;
+/** Each search reads the whole list, in characters of JSON. Ten thousand tools have about three million. */
+const maxListLength = 5_000_000;
 
 /** Reads of one server are serialised so that their cursors do not interleave. */
 const reads = new KeyedMutex<DirectoryClient>();
@@ -37,6 +39,7 @@ async function readDirectoryPages(client: DirectoryClient, { signal, timeout, lo
   const tools: Tool[] = [];
   const seen = new Set<string>();
   let pageCount = 0;
+  let listLength = 0;
   const capabilities = client.getServerCapabilities();
   if (capabilities && !capabilities.tools) {
     log?.debug('Skipping MCP tool discovery because server did not declare tools capability');
@@ -48,6 +51,8 @@ async function readDirectoryPages(client: DirectoryClient, { signal, timeout, lo
     const page = await client.request({ method: 'tools/list', params }, { signal, timeout });
     signal?.throwIfAborted();
     pageCount += 1;
+    listLength += JSON.stringify(page.tools).length;
+    if (listLength > maxListLength) throw new Error('MCP tools/list is too long');
     tools.push(...page.tools);
     cursor = page.nextCursor;
     if (cursor !== undefined && seen.has(cursor)) {

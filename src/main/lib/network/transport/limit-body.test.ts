@@ -19,6 +19,20 @@ it.each<[string, string, (response: Response) => Promise<unknown>]>([
   await expect(read(limitBody(response, 9999))).rejects.toMatchObject(refusal);
 });
 
+it.each<[string, string, (response: Response) => Promise<unknown>]>([
+  ['JSON', 'application/json', (response) => response.json()],
+  ['an event', 'Text/Event-Stream', (response) => text(response.body!)],
+])('refuses %s with very many values before anybody parses it', async (_what, type, read) => {
+  const respond = (line: string): Response => {
+    // A quote in another line of an event does not make the values a text.
+    const lines = type === 'application/json' ? line : `:"\ndata: ${line}`;
+    return limitBody(new Response(lines, { headers: { 'content-type': type } }));
+  };
+  await expect(read(respond(`[${'{},'.repeat(1_000_000)}0]`))).rejects.toMatchObject(refusal);
+  const long = JSON.stringify(String.raw`\"{},`.repeat(1_000_000));
+  await expect(read(respond(long))).resolves.toBeDefined();
+});
+
 it('an event stream may go on for ever', async () => {
   const events = Array.from({ length: 999 }, () => 'data: 1\n\n');
   const response = new Response(new Blob(events).stream().pipeThrough(new TransformStream()), {
