@@ -86,11 +86,11 @@ export function removeTrailingCommas(json: string): string {
 export function closeBrackets(json: string): string {
   const missing: string[] = [];
   for (const [token] of json.matchAll(/"[^"\\]*(?:\\.[^"\\]*)*"?|[{}[\]]/gs)) {
-    if (token === '{') missing.unshift('}');
-    else if (token === '[') missing.unshift(']');
-    else if (token === missing[0]) missing.shift();
+    if (token === '{') missing.push('}');
+    else if (token === '[') missing.push(']');
+    else if (token === missing.at(-1)) missing.pop();
   }
-  return json + missing.join('');
+  return json + missing.toReversed().join('');
 }
 
 /** Whoever walks data recursively would exhaust the stack if it were nested much deeper. */
