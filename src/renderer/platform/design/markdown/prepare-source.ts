@@ -4,8 +4,9 @@ const codeSpan = String.raw`(?<code>(?<!${'`'})(?<ticks>${'`'}+)(?!${'`'})[\s\S]
 /** What may stand before a block in its line: the marks of quotes and of a list item. */
 export const blockStart = String.raw`^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?`;
 export const startsBlock = new RegExp(`${blockStart}$`);
-const displayMath = String.raw`\\\[(?!\s*\\\])(?<display>(?:[^\\]|\\[^[\]])+)\\\]`;
-const inlineMath = String.raw`\\\((?<inline>(?:[^\\]|\\[^()])+)\\\)`;
+/** An escaped backslash begins no formula, and would be read once for each of the others. */
+const displayMath = String.raw`(?<!\\)\\\[(?!\s*\\\])(?<display>(?:[^\\]|\\[^[\]])+)\\\]`;
+const inlineMath = String.raw`(?<!\\)\\\((?<inline>(?:[^\\]|\\[^()])+)\\\)`;
 const formulaLines = String.raw`(?:\\[\s\S]|(?!\$\$)[^\\])+`;
 /** If it has several lines, either end begins a line. Other pairs of dollar signs are price levels, as of restaurants. */
 const dollarDisplay = String.raw`(?<!\$)\$\$(?!\s*[$)])(?<dollarDisplay>(?:\\.|(?!\$\$)[^\\\n])+|(?<=${blockStart}\$\$)${formulaLines}|${formulaLines}(?<=\n[ \t>]*))\$\$(?!\$)`;
