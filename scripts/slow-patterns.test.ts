@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
+import path from 'node:path';
 import { parseSync } from 'rolldown/utils';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { findSlowText } from './slow-patterns.ts';
 
 test.each([
@@ -20,22 +21,46 @@ interface Literal {
   regex: { pattern: string; flags: string };
 }
 
+function collectLiterals(node: unknown, add: (expression: string) => void): void {
+  if (typeof node !== 'object' || node === null) return;
+  const { type, regex } = node as Partial<Literal>;
+  if (type === 'Literal' && regex) add(`/${regex.pattern}/${regex.flags}`);
+  else for (const inner of Object.values(node)) collectLiterals(inner, add);
+}
+
+/** Calls `add` for each expression that one of our modules builds from texts. */
+function watchBuiltExpressions(add: (expression: string, file: string) => void): () => void {
+  const original = RegExp;
+  globalThis.RegExp = new Proxy(original, {
+    construct(target, [pattern, flags]) {
+      const built = new target(pattern, flags);
+      const [, , caller = ''] = new Error().stack!.split('\n');
+      const [file] = /\b(?:src|services)\/(?!.*node_modules)[^:?]+/.exec(caller) ?? [];
+      if (file) add(String(built), file);
+      return built;
+    },
+  });
+  return () => void (globalThis.RegExp = original);
+}
+
 /** Texts that others have written reach many expressions, and one that takes long stops the whole application. */
-test('no regular expression in the sources takes more time than its text is long', () => {
+test('no regular expression in the sources takes more time than its text is long', async () => {
   const found = new Map<string, string>();
-  const visit = (file: string, node: unknown): void => {
-    if (typeof node !== 'object' || node === null) return;
-    const { type, regex } = node as Partial<Literal>;
-    if (type === 'Literal' && regex) found.set(`/${regex.pattern}/${regex.flags}`, file);
-    else for (const inner of Object.values(node)) visit(file, inner);
-  };
+  const builders: string[] = [];
   for (const root of ['src', 'services']) {
     for (const name of readdirSync(root, { recursive: true, encoding: 'utf8' })) {
       if (!/\.tsx?$/.test(name) || /\.test\.tsx?$|(?:^|[/\\])test[/\\]/.test(name)) continue;
       const file = `${root}/${name}`;
-      visit(file, parseSync(file, readFileSync(file, 'utf8')).program.body);
+      const source = readFileSync(file, 'utf8');
+      collectLiterals(parseSync(file, source).program.body, (each) => found.set(each, file));
+      // The scripts for documents run in processes of their own.
+      if (source.includes('new RegExp(') && !file.startsWith('src/office/')) builders.push(file);
     }
   }
+  const stop = watchBuiltExpressions((each, file) => found.set(each, file));
+  onTestFinished(stop);
+  for (const file of builders) await import(path.resolve(file));
+  stop();
   const slow = Array.from(found).flatMap(([expression, file]) => {
     const end = expression.lastIndexOf('/');
     const text = findSlowText(expression.slice(1, end), expression.slice(end + 1));

@@ -250,6 +250,29 @@ class PatternGraph {
     return starts.map((start) => this.findText([start], [place])).find(Boolean) ?? '';
   }
 
+  /** Returns where a text can lead that also leads from the place back to it. */
+  findRivals(start: Place): Set<Place> {
+    const rivals = new Set<Place>();
+    const visited = new Map<Place, Set<Place>>();
+    const queue: [Place, Place][] = [[start, start]];
+    for (const [one, other] of queue) {
+      for (const character of this.alphabet) {
+        for (const next of this.step(one, character)) {
+          if (next !== start && !this.reachable.get(next)?.has(start)) continue;
+          const known = visited.get(next) ?? new Set<Place>();
+          visited.set(next, known);
+          for (const rival of this.step(other, character)) {
+            if (known.has(rival)) continue;
+            known.add(rival);
+            queue.push([next, rival]);
+            if (next === start) rivals.add(rival);
+          }
+        }
+      }
+    }
+    return rivals;
+  }
+
   /** Returns a text that leads from each place to its target, if there is a short one. */
   findText(starts: readonly Place[], targets: readonly Place[]): string | undefined {
     const queue = [{ places: starts, text: '' }];
@@ -292,9 +315,10 @@ class PatternGraph {
 export function findSlowText(source: string, flags: string): string | undefined {
   const graph = new PatternGraph(source, flags);
   const loops = [...graph.reachable].filter(([place, reached]) => reached.has(place));
-  for (const [one, reached] of loops) {
+  for (const [one] of loops) {
+    const rivals = graph.findRivals(one);
     for (const [other] of loops) {
-      if (one === other || !reached.has(other)) continue;
+      if (one === other || !rivals.has(other)) continue;
       const repeated = graph.findText([one, one, other], [one, other, other]);
       if (repeated === undefined) continue;
       const before = graph.findStart(one);

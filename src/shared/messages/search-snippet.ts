@@ -84,7 +84,7 @@ export function createSnippet(text: string, query: string): string {
 /** Longer runs of words around a match are cut. */
 const excerptLength = 60;
 const notation = String.raw`\n\t/\\{}[\]<>"'\x60|=;`;
-const wordsBefore = new RegExp(`[^${notation}]*$`);
+const wordsBefore = new RegExp(`(?<![^${notation}])[^${notation}]*$`);
 const wordsAfter = new RegExp(`^[^${notation}]*`);
 
 /**

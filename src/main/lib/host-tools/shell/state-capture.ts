@@ -59,7 +59,10 @@ const uncaptured = [
  */
 const shellOwned =
   /^(?:_|PWD|SHLVL|BASH\w*|ENV|PS4|PROMPT_COMMAND|SHELLOPTS|(?:LD|DYLD)_\w+|GCONV_PATH|LOCPATH)$/;
-const uncapturedName = new RegExp(`^(?:${uncaptured.join('|').replaceAll('*', '.*')})$`);
+/** The stars at either end of a name match anything. */
+const uncapturedName = new RegExp(
+  uncaptured.map((name) => `^${name}$`.replaceAll(/^\^\*|\*\$$/g, '')).join('|'),
+);
 
 /** A script can write what it likes into the captured state, such as a name that is a command. */
 function isCarriedOver(name: string): boolean {

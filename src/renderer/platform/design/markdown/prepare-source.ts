@@ -4,12 +4,12 @@ const codeSpan = String.raw`(?<code>(?<!${'`'})(?<ticks>${'`'}+)(?!${'`'})[\s\S]
 /** What may stand before a block in its line: the marks of quotes and of a list item. */
 export const blockStart = String.raw`^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?`;
 export const startsBlock = new RegExp(`${blockStart}$`);
-/** An escaped backslash begins no formula, and would be read once for each of the others. */
+/** An escaped sign begins no formula. The rest of the text would otherwise be read once for each. */
 const displayMath = String.raw`(?<!\\)\\\[(?!\s*\\\])(?<display>(?:[^\\]|\\[^[\]])+)\\\]`;
 const inlineMath = String.raw`(?<!\\)\\\((?<inline>(?:[^\\]|\\[^()])+)\\\)`;
 const formulaLines = String.raw`(?:\\[\s\S]|(?!\$\$)[^\\])+`;
 /** If it has several lines, either end begins a line. Other pairs of dollar signs are price levels, as of restaurants. */
-const dollarDisplay = String.raw`(?<!\$)\$\$(?!\s*[$)])(?<dollarDisplay>(?:\\.|(?!\$\$)[^\\\n])+|(?<=${blockStart}\$\$)${formulaLines}|${formulaLines}(?<=\n[ \t>]*))\$\$(?!\$)`;
+const dollarDisplay = String.raw`(?<![\\$])\$\$(?!\s*[$)])(?<dollarDisplay>(?:\\.|(?!\$\$)[^\\\n])+|(?<=${blockStart}\$\$)${formulaLines}|${formulaLines}(?<=\n[ \t>]*))\$\$(?!\$)`;
 /**
  * A formula has no space inside its dollar signs and no digit after them. Other dollar signs are currency, as in
  * "revenue ($), cost ($)", "$/kg" and "$5 (in US$)".
