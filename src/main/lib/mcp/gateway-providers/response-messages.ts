@@ -1,3 +1,4 @@
+import { createParser } from 'eventsource-parser';
 import { isRecord, parseJson } from '#shared/json.ts';
 
 type Message = Record<string, unknown>;
@@ -28,15 +29,11 @@ export async function observeMessages(response: Response, observer: Observer): P
 
 function observeEvents(observer: Observer): TransformStream<Uint8Array, Uint8Array> {
   const decoder = new TextDecoder();
-  let rest = '';
+  const parser = createParser({ onEvent: ({ data }) => void observe(data, observer) });
   return new TransformStream({
     transform(chunk, controller) {
       controller.enqueue(chunk);
-      const lines = (rest + decoder.decode(chunk, { stream: true })).split(/\r\n|\n|\r/);
-      rest = lines.pop() ?? '';
-      for (const line of lines) {
-        if (line.startsWith('data:')) observe(line.slice('data:'.length), observer);
-      }
+      parser.feed(decoder.decode(chunk, { stream: true }));
     },
   });
 }
