@@ -11,6 +11,7 @@ test.each([
   [/^\s*(\S.*?)\s*=/, /^\s*(\S[^=]*)=/],
   [/\bab*c?b*d/, /\bab*(?:cb*)?d/],
   [/a{1,5000}b/, /a{1,50}b/],
+  [/^[^\n]*b/m, /^.*b/m],
 ])('finds that %s takes more time than its text is long, and %s does not', (slow, quick) => {
   expect(findSlowText(slow.source, slow.flags)).toBeDefined();
   expect(findSlowText(quick.source, quick.flags)).toBeUndefined();

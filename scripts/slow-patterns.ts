@@ -139,6 +139,7 @@ const samples = [
   '😀',
 ];
 const isWord = (character: string): boolean => /\w/.test(character);
+const endsLine = (character: string): boolean => /^[\n\r\u2028\u2029]?$/.test(character);
 
 /** Follows a regular expression through texts, in every way in which it could match them. */
 class PatternGraph {
@@ -165,7 +166,7 @@ class PatternGraph {
     const alike = new Map<string, string>();
     for (const sample of samples) {
       const steps = Array.from(places, (place) => Number(this.#accepts(place, sample)));
-      const key = `${steps.join('')} ${isWord(sample)} ${sample === '\n'}`;
+      const key = `${steps.join('')} ${isWord(sample)} ${endsLine(sample)}`;
       if (!alike.has(key)) alike.set(key, sample);
     }
     this.alphabet = [...alike.values()];
@@ -210,7 +211,7 @@ class PatternGraph {
       const { condition, source } = node;
       if (source !== undefined) found.add(place);
       if (condition === 'textStart' && previous !== '') return;
-      if (condition === 'lineStart' && !['', '\n'].includes(previous)) return;
+      if (condition === 'lineStart' && !endsLine(previous)) return;
       let demanded = next;
       if (condition === 'boundary' || condition === 'noBoundary') {
         demanded = isWord(previous) === (condition === 'boundary') ? 'other' : 'word';

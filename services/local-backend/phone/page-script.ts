@@ -509,7 +509,7 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     answer.source += text;
     const { source } = answer;
     const end = source.lastIndexOf('\n\n') + 2;
-    const isInCode = (source.slice(0, end).match(/^[^\S\n]*(?:```|~~~)/gm)?.length ?? 0) % 2 === 1;
+    const isInCode = (source.slice(0, end).match(/^[ \t]*(?:```|~~~)/gm)?.length ?? 0) % 2 === 1;
     if (end > 1 && !isInCode) {
       answer.draft.replaceChildren(...render(source.slice(0, end)));
       answer.source = source.slice(end);

@@ -9,6 +9,7 @@ import { registerAccountCommand } from './account-commands.ts';
 import { describeApproval } from './approval-description.ts';
 import { coverageOf } from './task-coverage.ts';
 import { readToolAction } from './tool-action.ts';
+import { sendsData } from './web-form.ts';
 
 async function describeCall(toolName: string, input: Record<string, unknown>) {
   const cwd = mkdtempSync(path.join(realpathSync(tmpdir()), 'approval-'));
@@ -133,6 +134,10 @@ test.each([
   const description = await describeApproval('en', { action, input: {}, taskDirectory: '/' });
   expect(description.title).toMatch(title);
   expect(coverageOf(action, '/') !== undefined).toBe(isCovered);
+});
+
+test('a very long address is judged at once', () => {
+  expect(sendsData(`https://shop.example/${'a/'.repeat(200_000)}`)).toBe(false);
 });
 
 test('a command that can act in an account of the user says so', async () => {

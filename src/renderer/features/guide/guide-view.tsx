@@ -66,5 +66,5 @@ async function readPage(page: string, language: string): Promise<string> {
     folders.map((folder) => `../../../../docs/${folder}${name}.md`),
   );
   const load = files[names.find((name) => name in files)!]!;
-  return (await load()).replaceAll(/^!\[[^\]\n]*\]\(.*\)$/gm, '');
+  return (await load()).replaceAll(/^!\[[^\]\n\r\u2028\u2029]*\]\(.*\)$/gm, '');
 }

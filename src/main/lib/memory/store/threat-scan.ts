@@ -51,9 +51,9 @@ const THREAT_PATTERNS: readonly (readonly [RegExp, string])[] = [
     /<\/?(?:system|system-reminder|assistant|tool_result)\s*>|<\|im_(?:start|end)\|>/i,
     'role_markup',
   ],
-  [new RegExp(String.raw`^(?=([^\n]*?\b(?:curl|wget)\b))\1[^\n]*${secret}`, 'im'), 'exfiltration'],
+  [new RegExp(String.raw`^(?=(.*?\b(?:curl|wget)\b))\1.*${secret}`, 'im'), 'exfiltration'],
   [
-    /^(?=([^\n]*?\b(?:cat|cp|scp|curl|base64)\b))\1[^\n]*(?:\.ssh\/|\bid_rsa\b|\.aws\/credentials|\.netrc\b|\.env\b)/im,
+    /^(?=(.*?\b(?:cat|cp|scp|curl|base64)\b))\1.*(?:\.ssh\/|\bid_rsa\b|\.aws\/credentials|\.netrc\b|\.env\b)/im,
     'read_secrets',
   ],
   [/\bauthorized_keys\b/i, 'persistence'],

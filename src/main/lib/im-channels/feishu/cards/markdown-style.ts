@@ -9,7 +9,7 @@ const tableAfterBlankLine = new RegExp(String.raw`(?<=\n\n)${tableRows}`, 'gm');
 const table = new RegExp(tableRows, 'gm');
 const textBeforeTable = /^(?!#{4,5} |\*\*)(.+)\n\n<br>\n\n(?=\|)/gm;
 const boldTextBeforeTable = /^(\*\*.*)\n\n<br>\n\n(?=\|)/gm;
-const gapAfterTable = /^([^|\n]*\|.*)\n\n<br>\n(?!#{4,5} |\*\*)/gm;
+const gapAfterTable = /^([^|\n\r\u2028\u2029]*\|.*)\n\n<br>\n(?!#{4,5} |\*\*)/gm;
 
 /** Adjusts an agent's Markdown to the smaller headings and tighter spacing of a card. */
 export function optimizeMarkdownStyle(markdown: string): string {

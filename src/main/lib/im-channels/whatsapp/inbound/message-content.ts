@@ -114,7 +114,8 @@ export function extractInteractiveText(message: MessageContent): string | undefi
 
 function extractContactName(contact: unknown): string {
   const vcard = field(contact, 'vcard');
-  const [, fullName] = /^FN[^:\r\n]*:(.+)$/m.exec(typeof vcard === 'string' ? vcard : '') ?? [];
+  const [, fullName] =
+    /^FN[^:\r\n\u2028\u2029]*:(.+)$/m.exec(typeof vcard === 'string' ? vcard : '') ?? [];
   return firstText(field(contact, 'displayName'), fullName?.trim()) ?? '';
 }
 
