@@ -23,7 +23,7 @@ export function toMessageKey(channel: string, ts: string): string {
  * A line such as `[[button: Yes]]` becomes a button. `[[button: Report | https://example.com]]` opens a page. Any other
  * text after the bar is ignored: people must see what they send.
  */
-const directive = /^[ \t]*\[\[button:([^|\]\n]+)(?:\|([^\]\n]+))?\]\][ \t]*$/gm;
+const directive = /^[ \t]*\[\[button:((?:(?![|\]]).)+)(?:\|((?:(?!\]).)+))?\]\][ \t]*$/gm;
 
 /** Returns the blocks of a reply, or undefined if it has to be sent as plain text. */
 export function textToBlockKit(text: string): ReplyBlock[] | undefined {
