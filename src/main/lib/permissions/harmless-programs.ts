@@ -89,8 +89,7 @@ export function isHarmlessJq(program: string): boolean {
   return new RegExp(`^(?:${all}|${each})$`).test(code);
 }
 
-const calculation = raw`(?:[\s+/%()-]|\*(?!\*)|\d[\d_]*(?:\.\d+)?)+`;
-const printed = new RegExp(raw`^print\((?:round\(${calculation}, ?\d\)|${calculation})\)$`);
+const printed = /^print\((?:round\()?(?:[\d\s._+/%()-]|\*(?!\*))+(?:, ?\d\))?\)$/;
 
 /** Returns whether a program of Python only prints the result of a calculation, such as "print(round(1200 * 1.19, 2))". */
 export function isCalculation(program: string): boolean {
