@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { isText, parseMarkdown, plainText } from './markdown.ts';
 
 const toTexts = (markdown: string) =>
@@ -32,3 +35,16 @@ test.each(['<table><tr><td>1</td></tr></table>', '<img src="a.png">', '[TOC]'])(
   '%s is refused, because it would be lost',
   (markdown) => expect(() => parseMarkdown(markdown)).toThrow('cannot be written here'),
 );
+
+test('a column of numbers is aligned to the right, also with crossed-out ones', () => {
+  const table = '| Plant | Price |\n|---|---|\n| Fern | £6.00 |\n| Kit | £28.00 ~~£32.00~~ |';
+  expect(parseMarkdown(table)).toMatchObject([{ align: ['left', 'right'] }]);
+});
+
+test.each(['fern & wick (2).png', 'logo.png'])('the picture %j is shown', (name) => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'my pictures '));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = path.join(folder, name);
+  copyFileSync('docs/task.png', file);
+  expect(toTexts(`![Logo](${file})\n\n![](<${file}> "Our logo")`)).toEqual(['picture', 'picture']);
+});

@@ -2,6 +2,7 @@ import type * as Mdast from 'mdast';
 import remarkGfm from 'remark-gfm';
 import remarkParse from 'remark-parse';
 import { unified } from 'unified';
+import { quotePictures } from '#shared/markdown-pictures.ts';
 import { type Chart, chartSchema } from './chart-schema.ts';
 import { parseJson } from './command-line.ts';
 import { type Picture, readPicture } from './picture.ts';
@@ -51,7 +52,7 @@ export function parseMarkdown(markdown: string): Block[] {
     .data('micromarkExtensions', [{ disable: { null: ['htmlFlow'] } }])
     .use(remarkParse)
     .use(remarkGfm, { singleTilde: false })
-    .parse(markdown);
+    .parse(quotePictures(markdown));
   simplifyMarkdown(root);
   return root.children.flatMap((node) => toBlocks(node, 0));
 }
@@ -129,7 +130,11 @@ function toTable(table: Mdast.Table): TableBlock {
     declared.map((_, column) => (children[column] ? toSpans(children[column]) : [])),
   );
   const align = declared.map((alignment, column) => {
-    const texts = rows.slice(1).flatMap((row) => plainText(row[column] ?? []) || []);
+    // A price may stand beside the old one, crossed out.
+    const texts = rows.slice(1).flatMap((row) => {
+      const valid = (row[column] ?? []).filter(({ strike }) => !strike);
+      return plainText(valid).trim() || [];
+    });
     return (
       alignment ?? (texts.length > 0 && texts.every((text) => figure.test(text)) ? 'right' : 'left')
     );

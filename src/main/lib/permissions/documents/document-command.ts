@@ -4,6 +4,7 @@ import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { listPictures } from '#shared/markdown-pictures.ts';
 import { readReplacedFile } from '../replaced-file.ts';
 import { changesPrograms, type ExportedVariables } from '../replaced-programs.ts';
 import { hasParentSegment } from '../shell-commands/plain-command.ts';
@@ -45,8 +46,8 @@ interface SkillDirectories {
 }
 
 const officeScript = /[/\\](docx|xlsx|pptx|pdf)\.mjs$/;
-/** The files that a script's input names: pictures in Markdown, and pictures and tables in JSON. */
-const fileInInput = /!\[(?:(?!!\[)[^\]])*\]\(\s*<?([^)>\s]+)|"(?:file|csv)"\s*:\s*"([^"]+)"/g;
+/** Pictures and tables in JSON. */
+const fileInJson = /"(?:file|csv)"\s*:\s*"([^"]+)"/g;
 const pageList = /:[\d,-]+$/;
 
 /**
@@ -66,10 +67,9 @@ export async function readDocumentCommand(
     if (program !== 'node' || !skill || !document || document.startsWith('-')) return undefined;
     // A relative script could also be an option of the interpreter, such as "-e…".
     if (!path.isAbsolute(script) || words.some(hasParentSegment)) return undefined;
-    const named = Array.from((input ?? '').matchAll(fileInInput), ([, picture, file]) =>
-      String(picture ?? file),
-    );
-    const files = await resolveNames([document, ...args, ...named], place.directory);
+    const named = Array.from((input ?? '').matchAll(fileInJson), ([, file = '']) => file);
+    const pictures = listPictures(input ?? '');
+    const files = await resolveNames([document, ...args, ...named, ...pictures], place.directory);
     const attached = files.filter((file) => !isPathInside(place.taskFolder, file));
     if (!attached.every((file) => place.isAttached?.(file))) return undefined;
     const target = await findTarget(action, document, args, place);
