@@ -44,6 +44,18 @@ test('a usual export gives true sums, and what was odd is reported', async (cont
 });
 
 test.for([
+  ['"FORMAT";700;"Bookings";20260101;4;"EUR"\nAmount;Side;Account\n', '1,Amount,Side,Account'],
+  ['Amount;Side;2026\n', '1,Amount,Side,2026'],
+  // The last column has no name.
+  ['Amount;Side\n', '1,Amount,Side'],
+])('the header of %j is found', async ([top, header], context) => {
+  const { run, write } = setUp(context);
+  write('a.csv', `${top}12,50;S;0420\n7,10;H;1200\n9,00;S;1200\n`);
+  const text = await run('read a.csv');
+  expect(text).toContain(`${header}\n2,12.5,S,0420`);
+});
+
+test.for([
   ['11/19/2026', '03/04/2026', '2026-03-04', undefined],
   ['19/11/2026', '03/04/2026', '2026-04-03', undefined],
   ['01/02/26', '03/04/26', '2026-03-04', 'B2 is "01/02/26" and was read as 2026-01-02'],

@@ -27,8 +27,12 @@ export async function readCsv(file: string): Promise<Csv> {
   const delimiter = declared ?? findDelimiter(text);
   const lines = parse(text, delimiter);
   const width = findWidth(lines);
-  // Exports often begin with a title, the account or the period.
-  const start = lines.findIndex((line) => countFilled(line) >= Math.max(1, width * 0.6));
+  // Exports often begin with a title, the account or the period. Those of accounting programs say so in many fields.
+  const start = lines.findIndex(
+    (line, index) =>
+      countFilled(line) >= Math.max(1, width * 0.6) &&
+      !(line.length !== width && hasNumbers(line) && isHeader(lines[index + 1], width)),
+  );
   const [header, ...data] = lines.slice(Math.max(start, 0));
   if (!header) throw new InputError(`${file} is empty.`);
   const { columns, notes } = convertColumns(header, data, delimiter === ',');
@@ -75,6 +79,8 @@ function findWidth(lines: string[][]): number {
 }
 
 const countFilled = (line: string[]) => line.filter(Boolean).length;
+const hasNumbers = (line: string[]) => line.some((field) => /^\d+$/.test(field));
+const isHeader = (line: string[] = [], width: number) => line.length === width && !hasNumbers(line);
 const quote = (texts: string[]) => texts.map((text) => JSON.stringify(text)).join(', ');
 
 function describeTotals(data: string[][]): string[] {
