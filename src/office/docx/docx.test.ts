@@ -295,14 +295,17 @@ test('a letter has its page numbers from the second page on, and its header on a
   ]);
 });
 
-test('a line for which a template has no text leaves no gap', async (context) => {
+test('a place in a template can stay empty, which leaves no gap, or get several lines', async (context) => {
   const { run } = setUp(context);
-  await run('create a.docx', 'Acme\n\n«Contact»\n\n«Street»\n\nDear «Contact»');
+  await run('create a.docx', 'Acme\n\n«Contact»\n\n**«Street» «City»**\n\nDear «Contact»');
   await run('edit a.docx', [
     { op: 'replace', find: '«Contact»', with: '', all: true },
-    { op: 'replace', find: '«Street»', with: 'Quay 4', block: 3 },
+    { op: 'replace', find: '«Street»', with: 'Attn. Ms Hart\nQuay 4\n', block: 3 },
+    { op: 'replace', find: '«City»', with: 'Bristol' },
   ]);
-  expect(await run('read a.docx')).toBe('3 blocks\n[1] Acme\n[2] Quay 4\n[3] Dear');
+  expect(await run('read a.docx')).toBe(
+    '3 blocks\n[1] Acme\n[2] Attn. Ms Hart\nQuay 4\n Bristol\n[3] Dear',
+  );
 });
 
 test('numbers that would overlap in a chart are left out, but for the highest', async (context) => {

@@ -2,11 +2,11 @@ import type { Element } from '@xmldom/xmldom';
 import { diffWordsWithSpace } from 'diff';
 import * as z from 'zod';
 import { InputError } from '../common/input-error.ts';
-import { is, stripControls } from './xml.ts';
+import { build, child, clone, insertAfter, is, stripControls } from './xml.ts';
 
 export const replacementFields = {
   find: z.string().min(1),
-  with: z.string().regex(/^[^\n]*$/, 'A replacement stays within one line.'),
+  with: z.string(),
   all: z.boolean().optional(),
 };
 
@@ -36,6 +36,22 @@ export function replaceText(paragraphs: Element[][], replacement: Replacement): 
   for (const { elements, offset } of matches.toReversed()) {
     for (const { start, end, text } of changes.toReversed())
       splice(elements, offset + start, offset + end, text);
+  }
+  if (!replacement.with.includes('\n')) return;
+  for (const element of new Set(matches.flatMap(({ elements }) => elements))) breakLines(element);
+}
+
+/** Gives each line of a text an element of its own in the same format. Slides have line breaks between their runs. */
+function breakLines(element: Element): void {
+  const isInSlide = is(element, 'a:t');
+  const run = isInSlide ? (element.parentNode as Element) : element;
+  const [first = '', ...lines] = element.textContent!.split('\n');
+  element.textContent = first;
+  for (const line of lines.toReversed()) {
+    const next = clone(run);
+    (isInSlide ? child(next, 'a:t')! : next).textContent = line;
+    insertAfter(run, next);
+    insertAfter(run, build(run, isInSlide ? '<a:br/>' : '<w:br/>'));
   }
 }
 

@@ -41,8 +41,9 @@ test('slides of another program are changed, copied, added, moved and deleted', 
   await run('create a.pptx', outline);
   const original = await convert('a.pptx', 'pptx');
   await run(`edit ${original} --to b.pptx`, [
-    { op: 'replace', find: '12 & more', with: '13 & less' },
+    { op: 'replace', find: '12 & more', with: '13\n& less' },
   ]);
+  expect(await run('read b.pptx --slides 2')).toContain('1. 13\n& less');
   expect(listChangedParts(original, 'b.pptx')).toEqual(['ppt/slides/slide2.xml']);
 
   await run('edit b.pptx', [
