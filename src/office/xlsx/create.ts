@@ -4,12 +4,13 @@ import * as z from 'zod';
 import type { Output } from '../common/command-line.ts';
 import { colors, estimateWidth, fonts } from '../common/theme.ts';
 import { OfficePackage } from '../ooxml/office-package.ts';
-import { stripControls } from '../ooxml/xml.ts';
-import { cellAddress, columnNumber } from './address.ts';
+import { attribute, stripControls } from '../ooxml/xml.ts';
+import { cellAddress, columnLetters, columnNumber } from './address.ts';
 import { readCsv } from './csv.ts';
 import { chartFields, pictureFields } from './drawings.ts';
-import { editWorkbook, type Operation } from './edit.ts';
+import { editWorkbook, type Operation, setWidth } from './edit.ts';
 import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
+import type { Sheet } from './sheet.ts';
 import { formatFields } from './styles.ts';
 import { Workbook } from './workbook.ts';
 
@@ -68,12 +69,29 @@ export async function createWorkbook(plans: SheetPlan[], accent: string): Promis
     );
   }
   const archive = new OfficePackage(Buffer.from(await draft.xlsx.writeBuffer()));
-  const { content, notes = [] } = await editWorkbook(
-    new Workbook(archive),
-    operations.flat(),
+  const workbook = new Workbook(archive);
+  const finish = () => {
+    for (const [index, plan] of plans.entries()) makeRoomForResults(workbook.sheets[index]!, plan);
+  };
+  const { content, notes = [] } = await editWorkbook(workbook, operations.flat(), {
     accent,
-  );
+    finish,
+  });
   return { content, notes: [...csvNotes, ...notes] };
+}
+
+/** Widens the columns in which formulas give texts, which are known only after the calculation. */
+function makeRoomForResults(sheet: Sheet, { columns }: SheetPlan): void {
+  const needed = new Map<number, number>();
+  for (const { column, formula, value } of sheet.listCells()) {
+    if (!formula || typeof value !== 'string' || columns[columnLetters(column)]?.width) continue;
+    const width = Math.min(measure(value), maxColumnWidth);
+    needed.set(column, Math.max(width, needed.get(column) ?? 0));
+  }
+  for (const [column, width] of needed) {
+    const current = Number(attribute(sheet.findColumn(column), 'width'));
+    if (width > current) setWidth(sheet, columnLetters(column), width);
+  }
 }
 
 /** Returns the width that a text needs in a cell, in characters. */

@@ -60,11 +60,12 @@ export type Operation = z.infer<typeof operationSchema>;
 export async function editWorkbook(
   workbook: Workbook,
   operations: Operation[],
-  accent = colors.accent,
+  { accent = colors.accent, finish }: { accent?: string; finish?: () => void } = {},
 ): Promise<Output> {
   await applyEach(operations, (operation) => apply(workbook, operation, accent));
   const notes = workbook.calculate();
   refreshCharts(workbook);
+  finish?.();
   workbook.archive.removeOrphans();
   return { content: workbook.archive.save(), notes };
 }
@@ -198,7 +199,7 @@ function makeRoom(target: Sheet, column: number, text: string): void {
   target.findColumn(column)!.setAttribute('bestFit', '1');
 }
 
-function setWidth(target: Sheet, columns: string, width: number): void {
+export function setWidth(target: Sheet, columns: string, width: number): void {
   const { left, right } = parseArea(columns);
   const list = target.ensureChild('cols');
   for (const column of sequence(left, right)) {

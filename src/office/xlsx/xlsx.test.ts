@@ -322,14 +322,20 @@ test('a column has room for its longest word beside the indent', async (context)
   const rows = [
     ['Month', 'Cost'],
     ['November', 610],
+    ['', '=A2&" and all other months"'],
   ];
   await run('create a.xlsx', { sheets: [{ name: 'S', rows }] });
   const sheet = (await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'))).getWorksheet('S')!;
   const indent = 3;
   const paddingAndWideLetters = 2;
-  expect(sheet.getColumn('A').width).toBeGreaterThanOrEqual(
-    'November'.length + indent + paddingAndWideLetters,
-  );
+  for (const [column, longest] of Object.entries({
+    A: 'November',
+    B: 'November and all other months',
+  })) {
+    expect(sheet.getColumn(column).width).toBeGreaterThanOrEqual(
+      longest.length + indent + paddingAndWideLetters,
+    );
+  }
 });
 
 test('a workbook with many wide sheets is read in short', async (context) => {
