@@ -25,7 +25,7 @@ export interface GuardedAgent {
 }
 
 interface Deps {
-  permissions: Pick<ToolPermissions, 'decide' | 'noteSubAgentTask'>;
+  permissions: Pick<ToolPermissions, 'decide' | 'noteSubAgentTask' | 'noteCommandEnd'>;
   modes: Pick<PermissionModeService, 'getState'>;
   profileHooks: Pick<ProfileHooks, 'run'>;
 }
@@ -49,6 +49,12 @@ export function createAgentGuards(
     }
     return {};
   };
+  const noteCommandEnd: HookCallback = async ({ tool_response: response }, toolUseId = '') => {
+    const turn = getRunningTurn();
+    if (turn && isRecord(response) && response.exitCode === 0)
+      await permissions.noteCommandEnd(turn, toolUseId);
+    return {};
+  };
   let startedTurn: GuardedTurn | undefined;
   const followTurn: HookCallback = async () => {
     const turn = getRunningTurn();
@@ -61,7 +67,10 @@ export function createAgentGuards(
     return {};
   };
   const plan = createDovriSdkHookPlan([
-    { PreToolUse: [{ hooks: [followTurn] }, { matcher: 'Agent', hooks: [noteSubAgentTask] }] },
+    {
+      PreToolUse: [{ hooks: [followTurn] }, { matcher: 'Agent', hooks: [noteSubAgentTask] }],
+      PostToolUse: [{ matcher: 'Bash', hooks: [noteCommandEnd] }],
+    },
     ...hooks,
     createSdkHooks(profileHooks),
     { SessionEnd: [{ hooks: [closePlan] }] },

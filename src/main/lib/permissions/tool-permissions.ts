@@ -15,6 +15,7 @@ import { type Boundary, describeBoundary } from './auto-review/action-boundary.t
 import type { AutoReviewer } from './auto-review/auto-reviewer.ts';
 import { withEscalation } from './auto-review/escalation-text.ts';
 import { createAutoReviewDenial, type Escalation } from './auto-review/review-answer.ts';
+import { DraftDocuments } from './documents/draft-documents.ts';
 import { askOwner, type GuardedTurn } from './guarded-turn.ts';
 import type {
   DefaultRuntimeInteractionCoordinator,
@@ -126,6 +127,8 @@ interface Findings {
   given?: PolicyVerdict;
   confinement?: SandboxVerdict;
   sentSecret?: SecretRelease;
+  /** True if the call only writes a document that the user has not got yet. */
+  isDraft: boolean;
   /** The number of identical calls in a row if they are due a prompt, and 0 otherwise. */
   repetitions: number;
 }
@@ -161,6 +164,7 @@ interface ConfirmationRequest
 export class ToolPermissions {
   readonly #deps: Deps;
   readonly #budget = new ToolBudget();
+  readonly #drafts = new DraftDocuments();
   /** The task description of each sub-agent, by turn and by the call that started it. */
   readonly #subAgentTasks = new WeakMap<GuardedTurn, Map<string | null, string>>();
 
@@ -211,6 +215,11 @@ export class ToolPermissions {
   noteSubAgentTask(turn: GuardedTurn, toolUseId: string, task: string): void {
     const tasks = this.#subAgentTasks.get(turn) ?? new Map<string | null, string>();
     this.#subAgentTasks.set(turn, tasks.set(toolUseId, task));
+  }
+
+  /** Remembers the document that a successful command has left. */
+  noteCommandEnd(turn: GuardedTurn, toolUseId: string): Promise<void> {
+    return this.#drafts.noteWritten(turn, toolUseId);
   }
 
   async #askQuestions(call: GuardedToolCall): Promise<ToolDecision> {
@@ -279,6 +288,7 @@ export class ToolPermissions {
       given,
       confinement,
       sentSecret,
+      isDraft: await this.#isSandboxedDraft(call, action),
       // A repetition is what the agent asked for again, whatever the call was narrowed to since.
       repetitions: this.#budget.countRepetitions(turn, toolName, input),
     });
@@ -308,6 +318,15 @@ export class ToolPermissions {
     return undefined;
   }
 
+  /** In a sandbox, a new document in the task's folder can neither replace nor run anything. */
+  async #isSandboxedDraft(
+    { turn, toolUseId }: GuardedToolCall,
+    action: ToolAction,
+  ): Promise<boolean> {
+    if (action.kind !== 'command' || action.environment !== 'sandbox') return false;
+    return action.document ? this.#drafts.isDraft(turn, toolUseId, action.document) : false;
+  }
+
   /** Decides whether a call that nothing forbids needs an approval, and what the user has to be told. */
   #weigh(
     { turn, requester, isLent = false }: GuardedToolCall,
@@ -333,7 +352,7 @@ export class ToolPermissions {
     const isFree =
       (mode === 'full_access' && !isLent) ||
       isHarmless ||
-      createsSandboxedDocument(action) ||
+      findings.isDraft ||
       (action.kind === 'command' && action.relayedCalls !== undefined);
     const isReplaced = action.kind === 'command' && action.usesReplacedPrograms;
     const isApproved =
@@ -573,12 +592,6 @@ function withRealNames(action: ToolAction, { connectorTool }: GuardedToolCall): 
 /** Returns the call's id in the answer, where a sub-agent's calls are nested under the call that started it. */
 function idInAnswer({ toolUseId, parentToolUseId }: GuardedToolCall): string {
   return parentToolUseId === null ? toolUseId : `${parentToolUseId}:${toolUseId}`;
-}
-
-/** In a sandbox, a new document in the task's folder can neither replace nor run anything. */
-function createsSandboxedDocument(action: ToolAction): boolean {
-  if (action.kind !== 'command' || action.environment !== 'sandbox') return false;
-  return action.document?.effect === 'create';
 }
 
 /** Returns whether nothing keeps the call in the task's folder. A guest's own folder is the task's. */
