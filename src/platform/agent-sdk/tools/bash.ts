@@ -13,6 +13,8 @@ const defaultTimeout = 120_000;
 const maxTimeout = 600_000;
 /** Pictures that a command prints take more room than any text that is worth keeping. */
 const maxPrintedPart = 5_000_000;
+/** These programs end with 1 if something differs or is not there, which is an answer and no failure. */
+const answeringProgram = /(?:^|\n)(?:cmp|diff|[ef]?grep|test|\[) .*$/;
 const printedPicture = /^data:(image\/(?:png|jpeg));base64,([\w+/]+=*)\r?\n?/gm;
 
 /** Lets the host decide what the model reads of commands. */
@@ -101,7 +103,7 @@ export function shellTools(options: ShellTools): Tool[] {
       const result = [shown, end].filter(Boolean).join('\n') || 'Done, without output.';
       return {
         content: pictures.length > 0 ? [{ type: 'text', text: result }, ...pictures] : result,
-        isError: end !== '',
+        isError: end !== '' && !(exitCode === 1 && answeringProgram.test(command.trim())),
         detail: {
           stdout: text.slice(-maxResultLength),
           exitCode,

@@ -30,14 +30,17 @@ export function readTool(files: FileAccess): Tool {
       offset: z
         .number()
         .int()
-        .positive()
+        .nonnegative()
         .optional()
         .describe('The first line or PDF page, counted from 1'),
-      limit: z.number().int().positive().optional().describe('How many lines or pages'),
+      limit: z.number().int().nonnegative().optional().describe('How many lines or pages'),
     }),
     isParallel: true,
     guard: ({ file_path: file }) => files.guardReading(file),
-    run: async ({ file_path: file, offset = 1, limit = defaultLines }, call) => {
+    run: async ({ file_path: file, ...range }, call) => {
+      // Many models send 0 for what they leave out.
+      const offset = range.offset || 1;
+      const limit = range.limit || defaultLines;
       const target = await files.resolveGuarded(file, 'read', call);
       const stats = await stat(target).catch(async (error: unknown) => {
         if (errorCode(error) !== 'ENOENT') throw error;

@@ -225,7 +225,7 @@ test('reads long files in parts and shows images', async () => {
   const { cwd, run } = await openFiles();
   const lines = Array.from({ length: 3000 }, (_, index) => `line ${index + 1}`);
   writeFileSync(path.join(cwd, 'long.txt'), lines.join('\n'));
-  const first = await run('Read', { file_path: 'long.txt' });
+  const first = await run('Read', { file_path: 'long.txt', offset: 0, limit: 0 });
   expect(first).toMatch(/^1\tline 1\n/);
   expect(first).toMatch(/with offset 2001\]$/);
   expect(await run('Read', { file_path: 'long.txt', offset: 2999 })).toBe(
@@ -325,6 +325,22 @@ test('commands end in time, and background ones can be watched and stopped', asy
 
   rmSync(cwd, { recursive: true });
   await expect(run('Bash', { command: 'ls' })).rejects.toThrow(`${cwd} does not exist`);
+});
+
+test.each([
+  ['diff <(echo a) <(echo b)', false],
+  ["cd .\ngrep -E 'x|y' a.txt", false],
+  ['grep x missing.txt', true],
+  ['exit 1', true],
+])('%j counts as failed: %s', async (command, isError) => {
+  const cwd = temporaryDirectory();
+  writeFileSync(path.join(cwd, 'a.txt'), 'a');
+  const outputs = new OutputStore(cwd);
+  const tasks = new BackgroundTasks({ outputs, onStart() {}, onEnd() {} });
+  const runShellCommand = runPlainShellCommand;
+  const [bash] = shellTools({ cwd, env: undefined, runShellCommand, tasks, outputs });
+  const call = { id: 'call', signal: new AbortController().signal, parentToolUseId: null };
+  expect(await bash!.run(bash!.parse({ command }), call)).toMatchObject({ isError });
 });
 
 test('pictures that a command prints are shown to the model, and no part of the text', async () => {
