@@ -48,3 +48,12 @@ test.each(['fern & wick (2).png', 'logo.png'])('the picture %j is shown', (name)
   copyFileSync('docs/task.png', file);
   expect(toTexts(`![Logo](${file})\n\n![](<${file}> "Our logo")`)).toEqual(['picture', 'picture']);
 });
+
+test('only a logo at the top is small and has no caption', () => {
+  const blocks = parseMarkdown('![Our logo](docs/task.png)\n\n# Brand\n\n![The new logo](docs/task.png)');
+  expect(blocks).toMatchObject([
+    { caption: '', picture: { height: 100 } },
+    { type: 'heading' },
+    { caption: 'The new logo', picture: { height: expect.toSatisfy((height) => height > 300) } },
+  ]);
+});

@@ -5,7 +5,7 @@ import { unified } from 'unified';
 import { quotePictures } from '#shared/markdown-pictures.ts';
 import { type Chart, chartSchema } from './chart-schema.ts';
 import { parseJson } from './command-line.ts';
-import { type Picture, readPicture } from './picture.ts';
+import { fitInto, type Picture, readPicture } from './picture.ts';
 import { simplifyMarkdown } from './simplify-markdown.ts';
 import { estimateWidth } from './theme.ts';
 
@@ -38,6 +38,8 @@ export type VisualBlock =
 export type Block = TextBlock | VisualBlock | { type: 'break' };
 type Alignment = 'left' | 'center' | 'right';
 
+/** In pixels, of which an inch has 96. */
+const maxLogoSize = { width: 300, height: 100 };
 const figure = /^[-+−–(]?[$€£¥]?\s?\d[\d.,\s]*(?:%|[kKM万亿元€])?\)?$/;
 // CommonMark does not close bold text after punctuation unless a space follows, and Chinese has no spaces.
 const chineseBold = /\*\*(?=[^*]*\*\*)([^*]*[\u3000-\u303F\uFF00-\uFF60“”][^*]*)\*\*/;
@@ -54,7 +56,15 @@ export function parseMarkdown(markdown: string): Block[] {
     .use(remarkGfm, { singleTilde: false })
     .parse(quotePictures(markdown));
   simplifyMarkdown(root);
-  return root.children.flatMap((node) => toBlocks(node, 0));
+  const [first, ...others] = root.children.flatMap((node) => toBlocks(node, 0));
+  return first ? [shrinkLogo(first), ...others] : [];
+}
+
+/** A logo above the text is no figure, which would fill the width and have a caption. */
+function shrinkLogo(block: Block): Block {
+  if (block.type !== 'picture' || !/logo|标志|徽标/i.test(block.caption)) return block;
+  const size = fitInto(block.picture, maxLogoSize, 1);
+  return { ...block, picture: { ...block.picture, ...size }, caption: '' };
 }
 
 export function plainText(spans: Span[]): string {
