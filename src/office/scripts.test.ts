@@ -74,7 +74,7 @@ test.for<[file: string, content: string | object, change: object, shown: RegExp]
     { op: 'addSlide', layout: 'Title Only', texts: ['Added'] },
     /演讲[^]*463[^]*Smile[^]*Added/,
   ],
-  ['a.pdf', report, { op: 'watermark', text: 'DRAFT 草稿' }, /报告[^]*北\t1[^]*DRAFT 草稿/],
+  ['a.pdf', report, { op: 'watermark', text: 'DRAFT 草稿' }, /报告[^]*北 +1[^]*DRAFT 草稿/],
 ])('%s is created, changed and read', async ([file, content, change, shown]) => {
   const { run } = createWorkspace();
   expect(await run(`create ${file}`, content)).toContain(`Saved ${file}`);

@@ -2,7 +2,7 @@ import type { PDFiumDocument, PDFiumPage } from '@hyzyla/pdfium';
 import type { ImageBlock } from '#shared/model-api/messages.ts';
 import type { FileRequests, PageRange } from '#platform/reader-process/requests.ts';
 import { toModelImage } from './model-image.ts';
-import { drawPage, readPageText, withPdf } from './pdf.ts';
+import { drawPage, readPageLayout, withPdf } from './pdf.ts';
 
 const maxScannedPages = 5;
 /** A page with less text, such as a scanner's stamp, is shown as a picture too. */
@@ -28,7 +28,7 @@ async function readRange(
   let number = offset;
   for (; number <= last && images.length < maxScannedPages; number++) {
     const page = document.getPage(number - 1);
-    const text = readPageText(page);
+    const text = readPageLayout(page);
     if (shown !== '' && shown.length + text.length > maxLength) break;
     const image = text.length < minTextLength ? await render(page) : undefined;
     if (image) images.push(image);

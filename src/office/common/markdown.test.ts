@@ -50,7 +50,9 @@ test.each(['fern & wick (2).png', 'logo.png'])('the picture %j is shown', (name)
 });
 
 test('only a logo at the top is small and has no caption', () => {
-  const blocks = parseMarkdown('![Our logo](docs/task.png)\n\n# Brand\n\n![The new logo](docs/task.png)');
+  const blocks = parseMarkdown(
+    '![Our logo](docs/task.png)\n\n# Brand\n\n![The new logo](docs/task.png)',
+  );
   expect(blocks).toMatchObject([
     { caption: '', picture: { height: 100 } },
     { type: 'heading' },

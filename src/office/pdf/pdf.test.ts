@@ -14,13 +14,27 @@ test('a long table continues under its header, and Chinese text is readable', as
     `# Report 季度报告\n\n![A dot](dot.png)\n\n| Name | Sum |\n|---|---|\n${rows}`,
   );
   expect(await run('read a.pdf')).toMatch(
-    /^2 pages[^]*Report 季度报告[^]*## Page 2.*\nName\tSum\n[^]*Row 44\t44/,
+    /^2 pages[^]*Report 季度报告[^]*## Page 2.*\nName +Sum\n[^]*Row 44 +44/,
   );
   for (const picture of [
     await run('render a.pdf --pages 1 --to pages'),
     locate(await convert('a.pdf', 'png')),
   ]) {
     expect((await sharp(picture).stats()).channels[0]?.min).toBeLessThan(100);
+  }
+});
+
+test('the cells of a table stand below each other, also beside empty ones', async (context) => {
+  const { run } = setUp(context);
+  const rows = ['| Bank charges | 12 | |', '| Sales of the whole month | | 24 |'];
+  await run('create a.pdf', `| Text | Out | In |\n|---|--:|--:|\n${rows.join('\n')}`);
+  const [head = '', charges = '', sales = ''] = (await run('read a.pdf')).split('\n').slice(3);
+  const ends = { out: head.indexOf('Out') + 3, in: head.length };
+  for (const [cell, end, others] of [
+    [charges.length, ends.out, ends.in],
+    [sales.length, ends.in, ends.out],
+  ] as const) {
+    expect(Math.abs(cell - end)).toBeLessThan(Math.abs(cell - others));
   }
 });
 

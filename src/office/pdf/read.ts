@@ -1,6 +1,7 @@
 import path from 'node:path';
 import type { PDFPageProxy } from 'pdfjs-dist';
 import * as z from 'zod';
+import { alignCells, type TextPiece } from '#shared/files/align-cells.ts';
 import { writeOutputFile } from '../common/files.ts';
 import { InputError } from '../common/input-error.ts';
 import { parseNumberList, printNumbered } from '../common/paging.ts';
@@ -36,16 +37,26 @@ export async function readPdf(file: string, list?: string): Promise<string> {
   return `${pdf.numPages} pages\n${body}`;
 }
 
-/** Returns the text of one page. */
+/** Returns the text of one page, with the cells of its tables below each other. */
 export async function readText(page: PDFPageProxy): Promise<string> {
   const { items } = await page.getTextContent();
-  const pieces = items.map((item) => {
-    if (!('str' in item)) return '';
-    // A wide gap separates the cells of a table.
-    const isGap = item.str === ' ' && item.width > Math.abs(Number(item.transform[0]));
-    return (isGap ? '\t' : item.str) + (item.hasEOL ? '\n' : '');
-  });
-  return pieces.join('').trim();
+  const lines: TextPiece[][] = [[]];
+  let isBehindGap = false;
+  for (const item of items) {
+    if (!('str' in item)) continue;
+    const [size, left] = [item.transform[0], item.transform[4]].map(Number) as [number, number];
+    const right = left + item.width;
+    const line = lines.at(-1)!;
+    const last = line.at(-1);
+    const isGap = item.str === ' ' && item.width > Math.abs(size);
+    if (item.str && !isGap) {
+      if (last && !isBehindGap) Object.assign(last, { text: last.text + item.str, right });
+      else line.push({ text: item.str, left, right });
+    }
+    isBehindGap = isGap;
+    if (item.hasEOL) lines.push([]);
+  }
+  return alignCells(lines).trim();
 }
 
 function describeAnnotation(annotation: unknown): string[] {

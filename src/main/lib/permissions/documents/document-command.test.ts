@@ -113,7 +113,10 @@ test.each([
   ['node DOCX create letter.docx < ROOT/private/b.pdf', undefined],
   ['node DOCX create letter.docx <<END\n$(id)\nEND', undefined],
   ["node DOCX create letter.docx <<'END'\n![Logo](ROOT/my files/attached.png)\nEND", 'create'],
-  ["node DOCX create letter.docx <<'END'\n![Logo](<ROOT/my files/attached.png> \"Us\")\nEND", 'create'],
+  [
+    'node DOCX create letter.docx <<\'END\'\n![Logo](<ROOT/my files/attached.png> "Us")\nEND',
+    'create',
+  ],
   ["node DOCX create letter.docx <<'END'\n![Key](/etc/key.png)\nEND", undefined],
   ["node DOCX create letter.docx <<'END'\n![Key](/etc/my key (1).png)\nEND", undefined],
   ["node DOCX create letter.docx <<'END'\nDear Ann\nEND\ntouch x", undefined],

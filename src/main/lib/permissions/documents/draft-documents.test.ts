@@ -21,7 +21,10 @@ test('until a turn ends, its agent can change what it has created, unless somebo
   writeFileSync(file, 'Draft');
   await drafts.noteWritten(turn!, 'call-2');
   expect(await isDraft('change', 'call-3', next)).toBe(false);
-  for (const [call, effect] of Object.entries({ 'call-4': 'change', 'call-5': 'replace' } as const)) {
+  for (const [call, effect] of Object.entries({
+    'call-4': 'change',
+    'call-5': 'replace',
+  } as const)) {
     expect(await isDraft(effect, call)).toBe(true);
     writeFileSync(file, `Better in ${call}`);
     await drafts.noteWritten(turn!, call);
