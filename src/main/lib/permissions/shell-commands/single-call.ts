@@ -27,8 +27,9 @@ export function readSingleCall(command: string): SingleCall | undefined {
   const { operator, descriptor, target, body } = redirection;
   if (more.length > 0 || descriptor !== '') return undefined;
   if (body) {
-    // Without quotes around its end mark, the shell also removes backslashes.
-    const isChanged = body.isExpanded || (target.raw === target.value && body.text.includes('\\'));
+    // Without quotes around its end mark, the shell also removes backslashes before these.
+    const isChanged =
+      body.isExpanded || (target.raw === target.value && /\\[$`\\\n]/.test(body.text));
     return isChanged ? undefined : { ...call, input: body.text };
   }
   if (target.dynamic) return undefined;

@@ -24,6 +24,10 @@ it.each([
     `node "${script}" calculate Prices.xlsx <<< '=SUM(A1:A9)'`,
     { args: [script, 'calculate', 'Prices.xlsx'], input: '=SUM(A1:A9)\n', environment: {} },
   ],
+  [
+    `node "${script}" create Offer.docx <<END\n"a\\nb"\nEND`,
+    { args: [script, 'create', 'Offer.docx'], input: '"a\\nb"\n', environment: {} },
+  ],
 ])('reads a call of a script that needs no shell: %s', (command, expected) => {
   expect(read(command)).toEqual(expected);
 });
