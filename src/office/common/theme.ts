@@ -44,3 +44,6 @@ export function hasChinese(text: string): boolean {
 export function estimateWidth(text: string): number {
   return text.length + (text.match(/[\u2E80-\uD7FF\uFF00-\uFF60]/g)?.length ?? 0);
 }
+
+/** A table with more rows may continue on the next page. */
+export const maxRowsTogether = 12;

@@ -10,7 +10,7 @@ import {
   type TextBlock,
 } from '../common/markdown.ts';
 import { fitInto, type Picture } from '../common/picture.ts';
-import { colors, fonts, hasChinese } from '../common/theme.ts';
+import { colors, fonts, hasChinese, maxRowsTogether } from '../common/theme.ts';
 import { addChartPart, emuPerPoint } from '../ooxml/charts.ts';
 import { OfficePackage } from '../ooxml/office-package.ts';
 import {
@@ -30,8 +30,6 @@ export const createdPart = 'word/document.xml';
 const pixelsPerPoint = 4 / 3;
 const chartBookmark = 'chart_';
 const chartHeight = 220;
-/** A longer table may go over two pages. */
-const maxRowsTogether = 12;
 
 interface Layout {
   accent: string;

@@ -11,7 +11,7 @@ import {
   type TextBlock,
 } from '../common/markdown.ts';
 import { fitInto, type Picture } from '../common/picture.ts';
-import { colors } from '../common/theme.ts';
+import { colors, maxRowsTogether } from '../common/theme.ts';
 import { FontSet } from './fonts.ts';
 import { breakLines, drawLine, type Line, toColor } from './typesetting.ts';
 
@@ -21,6 +21,7 @@ const headingSizes = [24, 15, 12.5];
 const leading = 1.45;
 const listIndent = 20;
 const table = { size: 9.5, padding: 5 };
+const tableLineHeight = table.size * leading;
 
 interface Layout {
   size: [number, number];
@@ -34,7 +35,7 @@ export async function createPdf(blocks: Block[], layout: Layout): Promise<Output
   const title = blocks.find((block) => block.type === 'heading');
   if (title) pdf.setTitle(plainText(title.spans));
   const writer = new PageWriter(pdf, layout);
-  for (const block of blocks) await writer.write(block);
+  for (const [index, block] of blocks.entries()) await writer.write(block, blocks[index + 1]);
   await writer.writeMargins();
   return { content: await pdf.save(), notes: [`${pdf.getPageCount()} pages`] };
 }
@@ -44,6 +45,9 @@ export function embedPicture(pdf: PDFDocument, { type, data }: Picture): Promise
   const bytes = new Uint8Array(data);
   return type === 'png' ? pdf.embedPng(bytes) : pdf.embedJpg(bytes);
 }
+
+const heightOf = (row: Line[][]): number =>
+  Math.max(...row.map(({ length }) => length)) * tableLineHeight + 2 * table.padding;
 
 /** Fills pages from top to bottom. All lengths are in points. */
 class PageWriter {
@@ -65,8 +69,8 @@ class PageWriter {
     this.#y = this.#top;
   }
 
-  async write(block: Block): Promise<void> {
-    if (block.type === 'heading') await this.#writeHeading(block.spans, block.level);
+  async write(block: Block, next?: Block): Promise<void> {
+    if (block.type === 'heading') await this.#writeHeading(block.spans, block.level, next);
     else if (isText(block)) await this.#writeText(block);
     else if (block.type === 'table') await this.#writeTable(block);
     else if (block.type === 'picture') await this.#writePicture(block.picture, block.caption);
@@ -107,12 +111,13 @@ class PageWriter {
     drawLine(this.#page, line, x, top - line.size * 1.07, color);
   }
 
-  async #writeHeading(spans: Span[], level: number): Promise<void> {
+  async #writeHeading(spans: Span[], level: number, next?: Block): Promise<void> {
     const size = headingSizes[level - 1] ?? bodySize;
     const lines = await breakLines(this.#fonts, embolden(spans), size, this.#width);
     if (this.#y < this.#top) this.#y -= size * 0.8;
     // A heading stays with the beginning of its section.
-    this.#reserve(lines.length * size * leading + 60);
+    const following = next?.type === 'table' ? this.#getRoom(await this.#breakTable(next)) : 0;
+    this.#reserve(lines.length * size * leading + Math.max(following + 14, 60));
     for (const line of lines) {
       this.#place(line, margin, this.#layout.accent);
       this.#y -= size * leading;
@@ -143,21 +148,34 @@ class PageWriter {
     this.#y -= type === 'item' ? 4 : 8;
   }
 
-  async #writeTable(block: TableBlock): Promise<void> {
+  /** Returns the lines in the cells of each row. */
+  async #breakTable(block: TableBlock): Promise<Line[][][]> {
     const widths = getColumnWidths(block, this.#width);
-    const lineHeight = table.size * leading;
-    const breakRow = async (cells: Span[][]) => {
+    const rows: Line[][][] = [];
+    for (const [index, cells] of block.rows.entries()) {
       const broken: Line[][] = [];
       for (const [column, spans] of cells.entries()) {
-        broken.push(
-          await breakLines(this.#fonts, spans, table.size, widths[column]! - 2 * table.padding),
-        );
+        const width = widths[column]! - 2 * table.padding;
+        const shown = index === 0 ? embolden(spans) : spans;
+        broken.push(await breakLines(this.#fonts, shown, table.size, width));
       }
-      return broken;
-    };
-    const heightOf = (row: Line[][]) =>
-      Math.max(...row.map(({ length }) => length)) * lineHeight + 2 * table.padding;
-    const header = await breakRow(block.rows[0]!.map(embolden));
+      rows.push(broken);
+    }
+    return rows;
+  }
+
+  /** Returns the height that a table needs on its first page. A short one stays whole, if there is room for a heading, too. */
+  #getRoom(rows: Line[][][]): number {
+    const height = rows.reduce((sum, row) => sum + heightOf(row), 0);
+    const isWhole = rows.length <= maxRowsTogether && height < (this.#top - margin) * 0.8;
+    const [header = 0, first = header] = rows.slice(0, 2).map(heightOf);
+    return isWhole ? height : header + Math.max(first, 2 * header);
+  }
+
+  async #writeTable(block: TableBlock): Promise<void> {
+    const widths = getColumnWidths(block, this.#width);
+    const rows = await this.#breakTable(block);
+    const [header = []] = rows;
     const draw = (row: Line[][]) => {
       if (row === header) this.#fill(margin, this.#width, heightOf(row), this.#layout.accent);
       let left = margin;
@@ -170,7 +188,7 @@ class PageWriter {
             line,
             x,
             row === header ? colors.white : colors.text,
-            this.#y - table.padding - index * lineHeight,
+            this.#y - table.padding - index * tableLineHeight,
           );
         }
         left += widths[column]!;
@@ -178,10 +196,9 @@ class PageWriter {
       this.#y -= heightOf(row);
       this.#fill(margin, this.#width, 0.5, colors.rule);
     };
-    this.#reserve(heightOf(header) * 3);
+    this.#reserve(this.#getRoom(rows));
     draw(header);
-    for (const cells of block.rows.slice(1)) {
-      const row = await breakRow(cells);
+    for (const row of rows.slice(1)) {
       if (heightOf(header) + heightOf(row) > this.#top - margin) {
         throw new InputError(
           'A table row is taller than a page. Move its long text out of the table.',

@@ -24,6 +24,19 @@ test('a long table continues under its header, and Chinese text is readable', as
   }
 });
 
+test.for([
+  ['a short table', 1, 'Row 6'],
+  ['a table that needs more than a page', 300, 'Row 1'],
+] as const)('%s stays with its heading', async ([, length, last], context) => {
+  const { run } = setUp(context);
+  const text = 'long '.repeat(length);
+  const rows = Array.from({ length: 6 }, (_, index) => `| ${text} Row ${index + 1} | 5 |`);
+  const before = 'Before\n\n'.repeat(25);
+  await run('create a.pdf', `${before}## Prices\n\n| Item | Sum |\n|---|---|\n${rows.join('\n')}`);
+  const pages = (await run('read a.pdf')).split('## Page');
+  expect(pages.find((page) => page.includes('Prices'))).toContain(last);
+});
+
 test('the cells of a table stand below each other, also beside empty ones', async (context) => {
   const { run } = setUp(context);
   const rows = ['| Bank charges | 12 | |', '| Sales of the whole month | | 24 |'];
