@@ -2,7 +2,7 @@ import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { isText, parseMarkdown, plainText } from './markdown.ts';
+import { getColumnWidths, isText, parseMarkdown, plainText } from './markdown.ts';
 
 const toTexts = (markdown: string) =>
   parseMarkdown(markdown).map((block) => (isText(block) ? plainText(block.spans) : block.type));
@@ -29,6 +29,25 @@ test('emphasis may be written in HTML', () => {
     { text: 'or', bold: true, italic: true },
     { text: ' later' },
   ]);
+});
+
+test.each([
+  ['<p align="right">Ann<br>1 May</p>\n\nEnd', ['right', undefined]],
+  [
+    '<div style="text-align: center">\n\n## Costs\n\nIn euros\n\n</div>\n\nEnd',
+    ['center', 'center', undefined],
+  ],
+  ['<center>Cut here</center>\n\nEnd', ['center', undefined]],
+])('%j aligns its text, and not what follows', (markdown, alignments) => {
+  expect(parseMarkdown(markdown).map((block) => isText(block) && block.align)).toEqual(alignments);
+});
+
+test('a table with an empty first row is a form, which has room for what will be filled in', () => {
+  const [form] = parseMarkdown('| | | |\n|---|---|---|\n| Name | | Age |\n| Signature | | |');
+  if (form?.type !== 'table') throw new Error('There is no table');
+  expect(form).toMatchObject({ hasHeader: false, rows: { length: 2 } });
+  const [label, field] = getColumnWidths(form, 100);
+  expect(field).toBeGreaterThan(label!);
 });
 
 test.each(['<table><tr><td>1</td></tr></table>', '<img src="a.png">', '[TOC]'])(

@@ -6,7 +6,7 @@ import { quotePictures } from '#shared/markdown-pictures.ts';
 import { type Chart, chartSchema } from './chart-schema.ts';
 import { parseJson } from './command-line.ts';
 import { fitInto, type Picture, readPicture } from './picture.ts';
-import { simplifyMarkdown } from './simplify-markdown.ts';
+import { type Alignment, simplifyMarkdown } from './simplify-markdown.ts';
 import { estimateWidth } from './theme.ts';
 
 /** A piece of text in one format. It may contain line breaks. */
@@ -19,14 +19,17 @@ export interface Span {
   link?: string;
 }
 
-export type TextBlock =
-  | { type: 'heading'; level: number; spans: Span[] }
-  | { type: 'paragraph' | 'quote' | 'code'; spans: Span[] }
-  | { type: 'item'; level: number; spans: Span[]; numbering?: { start: number; number: number } };
+export type TextBlock = { spans: Span[]; align?: Alignment } & (
+  | { type: 'heading'; level: number }
+  | { type: 'paragraph' | 'quote' | 'code' }
+  | { type: 'item'; level: number; numbering?: { start: number; number: number } }
+);
 
 export interface TableBlock {
   type: 'table';
   rows: Span[][][];
+  /** False for a form, whose Markdown has an empty first row. */
+  hasHeader: boolean;
   align: Alignment[];
 }
 
@@ -36,13 +39,15 @@ export type VisualBlock =
   | { type: 'chart'; chart: Chart };
 
 export type Block = TextBlock | VisualBlock | { type: 'break' };
-type Alignment = 'left' | 'center' | 'right';
 
 /** In pixels, of which an inch has 96. */
 const maxLogoSize = { width: 300, height: 100 };
 const figure = /^[-+−–(]?[$€£¥]?\s?\d[\d.,\s]*(?:%|[kKM万亿元€])?\)?$/;
 // CommonMark does not close bold text after punctuation unless a space follows, and Chinese has no spaces.
 const chineseBold = /\*\*(?=[^*]*\*\*)([^*]*[\u3000-\u303F\uFF00-\uFF60“”][^*]*)\*\*/;
+
+/** The room for a name or a signature, in characters. */
+const handwritingWidth = 20;
 
 /** Languages that write a blank here want no new line after the number. */
 const blankBeforeUnit = /(?<=\d) (?=[%‰€$£¥°])/g;
@@ -76,10 +81,11 @@ export function isText(block: Block): block is TextBlock {
 }
 
 /** Divides a width among a table's columns according to their content. */
-export function getColumnWidths({ rows, align }: TableBlock, total: number): number[] {
+export function getColumnWidths({ rows, hasHeader, align }: TableBlock, total: number): number[] {
   const weights = align.map((_, column) => {
     const widths = rows.map((row) => estimateWidth(plainText(row[column] ?? [])));
-    return Math.min(Math.max(...widths), 40) + 6;
+    const isToFillIn = widths.slice(Number(hasHeader)).every((width) => width === 0);
+    return Math.min(Math.max(...widths, isToFillIn ? handwritingWidth : 0), 40) + 6;
   });
   const sum = weights.reduce((a, b) => a + b);
   return weights.map((weight) => (total * weight) / sum);
@@ -87,7 +93,7 @@ export function getColumnWidths({ rows, align }: TableBlock, total: number): num
 
 function toBlocks(node: Mdast.RootContent, level: number): Block[] {
   if (node.type === 'heading')
-    return [{ type: 'heading', level: node.depth, spans: toSpans(node) }];
+    return [{ type: 'heading', level: node.depth, spans: toSpans(node), align: node.data?.align }];
   if (node.type === 'paragraph') return splitAtPictures(node);
   if (node.type === 'list') return toItems(node, level);
   if (node.type === 'table') return [toTable(node)];
@@ -113,7 +119,7 @@ function splitAtPictures(paragraph: Mdast.Paragraph): Block[] {
     if (child.type === 'image') {
       blocks.push({ type: 'picture', picture: readPicture(child.url), caption: child.alt ?? '' });
     } else if (last?.type === 'paragraph') last.spans.push(...toSpans(child));
-    else blocks.push({ type: 'paragraph', spans: toSpans(child) });
+    else blocks.push({ type: 'paragraph', spans: toSpans(child), align: paragraph.data?.align });
   }
   return blocks.filter((block) => !isText(block) || plainText(block.spans).trim());
 }
@@ -139,9 +145,11 @@ function toTable(table: Mdast.Table): TableBlock {
   const rows = table.children.map(({ children }) =>
     declared.map((_, column) => (children[column] ? toSpans(children[column]) : [])),
   );
+  const hasHeader = rows.length === 1 || rows[0]!.some((spans) => plainText(spans).trim());
+  if (!hasHeader) rows.shift();
   const align = declared.map((alignment, column) => {
     // A price may stand beside the old one, crossed out.
-    const texts = rows.slice(1).flatMap((row) => {
+    const texts = rows.slice(Number(hasHeader)).flatMap((row) => {
       const valid = (row[column] ?? []).filter(({ strike }) => !strike);
       return plainText(valid).trim() || [];
     });
@@ -149,7 +157,7 @@ function toTable(table: Mdast.Table): TableBlock {
       alignment ?? (texts.length > 0 && texts.every((text) => figure.test(text)) ? 'right' : 'left')
     );
   });
-  return { type: 'table', rows, align };
+  return { type: 'table', rows, hasHeader, align };
 }
 
 function toSpans(node: Mdast.RootContent, inherited: Omit<Span, 'text'> = {}): Span[] {

@@ -18,6 +18,16 @@ const emphasis: Record<string, 'strong' | 'emphasis' | 'delete'> = {
 /** What these show would be lost with them. */
 const contentTags = /^(?:table|img|svg|iframe|video|script|style)$/;
 const contentsMark = /^\s*\[{1,2}_?TOC_?\]{1,2}\s*$/i;
+const alignedTag =
+  /^<(?:(center)|([a-z][a-z\d]*)\b[^>]*\b(?:align=["']?|text-align:\s*)(left|center|right))\b/i;
+
+export type Alignment = 'left' | 'center' | 'right';
+
+declare module 'mdast' {
+  interface Data {
+    align?: Alignment;
+  }
+}
 
 /**
  * Replaces what Markdown takes from HTML, and the marks of footnotes, by what every format can show. Throws for what
@@ -30,10 +40,18 @@ export function simplifyMarkdown(root: Mdast.Root): void {
     notes.set(identifier, mark);
     return mark;
   };
+  // A tag can align the text beside it, and everything up to its end further below.
+  let aligned: { tag: string; align: Alignment } | undefined;
   const simplify = (parent: Mdast.Parents): void => {
     const open: string[] = [];
     const simplified = parent.children.flatMap((node): Mdast.RootContent[] => {
-      if (node.type === 'html') return replaceTag(node.value, open);
+      if (node.type === 'html') {
+        const [, center, tag = center, align = center] = alignedTag.exec(node.value) ?? [];
+        if (tag && align) aligned = { tag, align: align.toLowerCase() as Alignment };
+        else if (aligned && node.value.startsWith(`</${aligned.tag}`)) aligned = undefined;
+        return replaceTag(node.value, open);
+      }
+      if (aligned) parent.data = { ...parent.data, align: aligned.align };
       if (node.type === 'footnoteReference') return [toText(markOf(node.identifier))];
       if ('children' in node) simplify(node);
       if (node.type === 'footnoteDefinition') {

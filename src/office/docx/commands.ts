@@ -17,13 +17,11 @@ export const commands: Record<string, Command> = {
     '.docx',
     'FILE [--header TEXT] [--accent RRGGBB] [--paper a4|letter] [--landscape] < content.md',
     async ({ options, flags, readInput }) => {
-      const blocks = parseMarkdown(await readInput());
-      const archive = await createDocument(blocks, {
+      const archive = await createDocument(parseMarkdown(await readInput()), {
         header: options.header,
         accent: parseAccent(options.accent),
         paper: parsePaper(options.paper),
         isLandscape: flags.has('landscape'),
-        isLetter: !blocks.some((block) => block.type === 'heading'),
       });
       return { content: archive.save() };
     },

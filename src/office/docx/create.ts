@@ -22,7 +22,7 @@ import {
   remove,
   stripControls,
 } from '../ooxml/xml.ts';
-import { createStyles } from './styles.ts';
+import { createStyles, paragraphSpacing } from './styles.ts';
 
 export const twipsPerPoint = 20;
 export const marginPoints = 68;
@@ -36,19 +36,20 @@ interface Layout {
   paper: [number, number];
   isLandscape?: boolean;
   header?: string;
-  /** Sets the address, the date and the signature apart, and numbers the pages from the second one on. */
-  isLetter?: boolean;
+  /** What the blocks will become a part of, if not a document of their own. */
+  target?: 'text' | 'letterhead';
 }
 
 /** Creates a document. A first-level heading is its title, and second-level ones begin its sections. */
 export async function createDocument(blocks: Block[], layout: Layout): Promise<OfficePackage> {
-  const { accent, paper, isLandscape, header, isLetter } = layout;
+  const { accent, paper, isLandscape, header, target } = layout;
   const textWidth = paper[isLandscape ? 1 : 0] - 2 * marginPoints;
-  const writer = new BodyWriter(accent, textWidth, isLetter);
+  const title = blocks.find((block) => block.type === 'heading');
+  const isLetter = !title && target !== 'text';
+  const writer = new BodyWriter(layout, textWidth, isLetter);
   const children = blocks.flatMap((block, index) =>
     writer.write(block, blocks[index - 1], blocks[index + 1]),
   );
-  const title = blocks.find((block) => block.type === 'heading');
   const margin = marginPoints * twipsPerPoint;
   const inMargin = (content: string) => ({
     children: [
@@ -100,12 +101,16 @@ class BodyWriter {
   readonly #listByLevel = new Map<number, string>();
   readonly #accent: string;
   readonly #width: number;
+  /** Letters have their address, date and signature set apart, and page numbers from the second page on. */
   readonly #isLetter: boolean;
+  readonly #spacing: number | undefined;
 
-  constructor(accent: string, width: number, isLetter = false) {
+  constructor({ accent, target }: Layout, width: number, isLetter: boolean) {
     this.#accent = accent;
     this.#width = width;
     this.#isLetter = isLetter;
+    // The style of a letterhead, which has no text, often sets no paragraphs apart.
+    this.#spacing = target === 'letterhead' ? paragraphSpacing : undefined;
   }
 
   write(block: Block, previous?: Block, next?: Block): (docx.Paragraph | docx.Table)[] {
@@ -116,13 +121,27 @@ class BodyWriter {
         previous?.type === 'table' || (previous?.type === 'item' && block.type !== 'item');
       const needsGap = endsGroup && block.type !== 'heading';
       const before = this.#getLetterGap(block, previous) ?? (needsGap ? 200 : undefined);
-      const after = block.type === 'item' && next?.type === 'table' ? 200 : undefined;
+      const after =
+        block.type === 'item' && next?.type === 'table'
+          ? 200
+          : block.type === 'paragraph'
+            ? this.#spacing
+            : undefined;
       const spacing = before || after ? { before, after } : undefined;
       const children = toRuns(block.spans);
       // The sentence that introduces a table, a picture or a chart stays with it.
       const keepNext = (block.type === 'paragraph' && next && isVisual(next)) || undefined;
       const style = this.#getStyle(block);
-      return [new docx.Paragraph({ ...style, keepNext, pageBreakBefore, spacing, children })];
+      return [
+        new docx.Paragraph({
+          ...style,
+          alignment: block.align,
+          keepNext,
+          pageBreakBefore,
+          spacing,
+          children,
+        }),
+      ];
     }
     if (block.type === 'break') return [];
     // Word would join two adjacent tables.
@@ -163,11 +182,18 @@ class BodyWriter {
 
   #writeTable(table: TableBlock): docx.Table {
     const columnWidths = getColumnWidths(table, this.#width * twipsPerPoint).map(Math.round);
-    const rule = { style: docx.BorderStyle.SINGLE, size: 4, color: colors.rule };
-    const none = { style: docx.BorderStyle.NONE, size: 0 };
+    const { hasHeader } = table;
     const isTogether = table.rows.length <= maxRowsTogether;
+    // A form has lines around each field, and room to write by hand.
+    const rule = {
+      style: docx.BorderStyle.SINGLE,
+      size: 4,
+      color: hasHeader ? colors.rule : colors.muted,
+    };
+    const side = hasHeader ? { style: docx.BorderStyle.NONE, size: 0 } : rule;
+    const padding = hasHeader ? 70 : 130;
     const writeCell = (spans: Span[], column: number, row: number) => {
-      const isHeader = row === 0;
+      const isHeader = hasHeader && row === 0;
       const isLast = row === table.rows.length - 1;
       return new docx.TableCell({
         width: { size: columnWidths[column]!, type: 'dxa' },
@@ -186,19 +212,19 @@ class BodyWriter {
       columnWidths,
       width: { size: Math.round(this.#width * twipsPerPoint), type: 'dxa' },
       layout: 'fixed',
-      margins: { top: 70, bottom: 70, left: 110, right: 110 },
+      margins: { top: padding, bottom: padding, left: 110, right: 110 },
       borders: {
         top: rule,
         bottom: rule,
         insideHorizontal: rule,
-        left: none,
-        right: none,
-        insideVertical: none,
+        left: side,
+        right: side,
+        insideVertical: side,
       },
       rows: table.rows.map(
         (cells, row) =>
           new docx.TableRow({
-            tableHeader: row === 0 || undefined,
+            tableHeader: (hasHeader && row === 0) || undefined,
             cantSplit: true,
             children: cells.map((spans, column) => writeCell(spans, column, row)),
           }),
@@ -249,7 +275,9 @@ function defineList(reference: string, start?: number) {
 
 function toRuns(spans: Span[], base: docx.IRunOptions = {}): docx.ParagraphChild[] {
   return spans.flatMap(({ text, bold, italic, strike, code, link }): docx.ParagraphChild[] => {
-    const format = { bold, italics: italic, strike, font: code ? fonts.code : undefined, ...base };
+    // Otherwise Word takes the quotation marks, dashes and boxes in Chinese text from the Latin font.
+    const chinese = hasChinese(text) ? { hint: 'eastAsia' } : undefined;
+    const format = { bold, italics: italic, strike, font: code ? fonts.code : chinese, ...base };
     const style = link && 'Hyperlink';
     const runs = stripControls(text)
       .split('\n')

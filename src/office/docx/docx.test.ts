@@ -295,6 +295,22 @@ test('a letter has its page numbers from the second page on, and its header on a
   ]);
 });
 
+test('text on a letterhead has space between its paragraphs', async (context) => {
+  const { run, write, readParts } = setUp(context);
+  const headers = { default: new docx.Header({ children: [new docx.Paragraph('Acme')] }) };
+  const empty = new docx.Document({ sections: [{ headers, children: [new docx.Paragraph('')] }] });
+  write('letterhead.docx', await docx.Packer.toBuffer(empty));
+  const insert = (markdown: string) => [{ op: 'insert', markdown }];
+  await run('edit letterhead.docx --to letter.docx', insert('Dear Ann,\n\nThank you.'));
+  expect(readParts('letter.docx')['word/document.xml']).toMatch(
+    /w:after="\d+"\/>(?:(?!<w:p>).)*Dear/,
+  );
+  await run('edit letter.docx', insert('Yours'));
+  expect(readParts('letter.docx')['word/document.xml']).not.toMatch(
+    /w:after="\d+"\/>(?:(?!<w:p>).)*Yours/,
+  );
+});
+
 test('a place in a template can stay empty, which leaves no gap, or get several lines', async (context) => {
   const { run } = setUp(context);
   await run('create a.docx', 'Acme\n\n«Contact»\n\n**«Street» «City»**\n\nDear «Contact»');

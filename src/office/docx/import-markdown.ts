@@ -20,6 +20,7 @@ export async function importMarkdown(target: WordDocument, markdown: string): Pr
   const archive = await createDocument(parseMarkdown(markdown), {
     accent: colors.accent,
     paper: [getTextWidth(target) + 2 * marginPoints, parsePaper()[1]],
+    target: target.body.textContent?.trim() ? 'text' : 'letterhead',
   });
   const source = { archive, part: createdPart };
   const blocks = listContent(child(archive.xml(createdPart), 'w:body'), 'w:p', 'w:tbl').map(

@@ -1,6 +1,8 @@
 import { BorderStyle, type IStylesOptions } from 'docx';
 import { colors, fonts } from '../common/theme.ts';
 
+export const paragraphSpacing = 140;
+
 /** Returns the styles of a new document. Font sizes are in half points and distances in twips. */
 export function createStyles(accent: string, isChinese: boolean): IStylesOptions {
   const heading = (outlineLevel: number, size: number, before: number) => ({
@@ -22,7 +24,7 @@ export function createStyles(accent: string, isChinese: boolean): IStylesOptions
           size: isChinese ? 21 : 22,
           language: { eastAsia: 'zh-CN' },
         },
-        paragraph: { spacing: { after: 140, line: 271, lineRule: 'auto' } },
+        paragraph: { spacing: { after: paragraphSpacing, line: 271, lineRule: 'auto' } },
       },
       title: {
         run: { size: 48, bold: true, color: accent },

@@ -11,6 +11,7 @@ import {
   type TextBlock,
 } from '../common/markdown.ts';
 import { fitInto, type Picture } from '../common/picture.ts';
+import type { Alignment } from '../common/simplify-markdown.ts';
 import { colors, maxRowsTogether } from '../common/theme.ts';
 import { FontSet } from './fonts.ts';
 import { breakLines, drawLine, type Line, toColor } from './typesetting.ts';
@@ -22,6 +23,8 @@ const leading = 1.45;
 const listIndent = 20;
 const table = { size: 9.5, padding: 5 };
 const tableLineHeight = table.size * leading;
+/** The share of the free space that goes to the left of a line. */
+const shares: Record<Alignment, number> = { left: 0, center: 0.5, right: 1 };
 
 interface Layout {
   size: [number, number];
@@ -70,7 +73,7 @@ class PageWriter {
   }
 
   async write(block: Block, next?: Block): Promise<void> {
-    if (block.type === 'heading') await this.#writeHeading(block.spans, block.level, next);
+    if (block.type === 'heading') await this.#writeHeading(block, block.level, next);
     else if (isText(block)) await this.#writeText(block);
     else if (block.type === 'table') await this.#writeTable(block);
     else if (block.type === 'picture') await this.#writePicture(block.picture, block.caption);
@@ -111,7 +114,7 @@ class PageWriter {
     drawLine(this.#page, line, x, top - line.size * 1.07, color);
   }
 
-  async #writeHeading(spans: Span[], level: number, next?: Block): Promise<void> {
+  async #writeHeading({ spans, align }: TextBlock, level: number, next?: Block): Promise<void> {
     const size = headingSizes[level - 1] ?? bodySize;
     const lines = await breakLines(this.#fonts, embolden(spans), size, this.#width);
     if (this.#y < this.#top) this.#y -= size * 0.8;
@@ -119,11 +122,15 @@ class PageWriter {
     const following = next?.type === 'table' ? this.#getRoom(await this.#breakTable(next)) : 0;
     this.#reserve(lines.length * size * leading + Math.max(following + 14, 60));
     for (const line of lines) {
-      this.#place(line, margin, this.#layout.accent);
+      this.#place(line, margin + this.#getSpaceBefore(line, align), this.#layout.accent);
       this.#y -= size * leading;
     }
     if (level === 1) this.#fill(margin, this.#width, 1, this.#layout.accent);
     this.#y -= level === 1 ? 14 : 3;
+  }
+
+  #getSpaceBefore(line: Line, align: Alignment = 'left', indent = 0): number {
+    return shares[align] * (this.#width - indent - line.width);
   }
 
   async #writeText(block: TextBlock): Promise<void> {
@@ -142,7 +149,8 @@ class PageWriter {
       this.#reserve(height);
       if (type === 'code') this.#fill(margin, this.#width, height, colors.shade);
       if (type === 'quote') this.#fill(margin, 2, height, this.#layout.accent);
-      this.#place(line, margin + indent, type === 'quote' ? colors.muted : colors.text);
+      const left = indent + this.#getSpaceBefore(line, block.align, indent);
+      this.#place(line, margin + left, type === 'quote' ? colors.muted : colors.text);
       this.#y -= height;
     }
     this.#y -= type === 'item' ? 4 : 8;
@@ -156,7 +164,7 @@ class PageWriter {
       const broken: Line[][] = [];
       for (const [column, spans] of cells.entries()) {
         const width = widths[column]! - 2 * table.padding;
-        const shown = index === 0 ? embolden(spans) : spans;
+        const shown = block.hasHeader && index === 0 ? embolden(spans) : spans;
         broken.push(await breakLines(this.#fonts, shown, table.size, width));
       }
       rows.push(broken);
@@ -175,12 +183,14 @@ class PageWriter {
   async #writeTable(block: TableBlock): Promise<void> {
     const widths = getColumnWidths(block, this.#width);
     const rows = await this.#breakTable(block);
-    const [header = []] = rows;
+    this.#reserve(this.#getRoom(rows));
+    const header = block.hasHeader ? rows.shift() : undefined;
+    const headerHeight = header ? heightOf(header) : 0;
     const draw = (row: Line[][]) => {
       if (row === header) this.#fill(margin, this.#width, heightOf(row), this.#layout.accent);
       let left = margin;
       for (const [column, lines] of row.entries()) {
-        const share = { left: 0, center: 0.5, right: 1 }[block.align[column]!];
+        const share = shares[block.align[column]!];
         for (const [index, line] of lines.entries()) {
           const x =
             left + table.padding + share * (widths[column]! - 2 * table.padding - line.width);
@@ -196,15 +206,14 @@ class PageWriter {
       this.#y -= heightOf(row);
       this.#fill(margin, this.#width, 0.5, colors.rule);
     };
-    this.#reserve(this.#getRoom(rows));
-    draw(header);
-    for (const row of rows.slice(1)) {
-      if (heightOf(header) + heightOf(row) > this.#top - margin) {
+    if (header) draw(header);
+    for (const row of rows) {
+      if (headerHeight + heightOf(row) > this.#top - margin) {
         throw new InputError(
           'A table row is taller than a page. Move its long text out of the table.',
         );
       }
-      if (this.#reserve(heightOf(row))) draw(header);
+      if (this.#reserve(heightOf(row)) && header) draw(header);
       draw(row);
     }
     this.#y -= 12;

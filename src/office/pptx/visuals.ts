@@ -67,19 +67,20 @@ function addTable(slide: PptxGenJS.Slide, table: TableBlock, box: Box, accent: s
   const fontSize = fitting ?? 12;
   const none = { type: 'none' } as const;
   const rule = { pt: 0.75, color: colors.rule };
-  const rows = table.rows.map((cells, row) =>
-    cells.map((spans, column): PptxGenJS.TableCell => ({
+  const rows = table.rows.map((cells, row) => {
+    const isHeader = table.hasHeader && row === 0;
+    return cells.map((spans, column): PptxGenJS.TableCell => ({
       text: stripControls(plainText(spans)),
       options: {
         align: table.align[column],
         valign: 'middle',
-        bold: row === 0 || spans.some(({ bold }) => bold),
-        color: row === 0 ? colors.white : colors.text,
-        fill: row === 0 ? { color: accent } : undefined,
+        bold: isHeader || spans.some(({ bold }) => bold),
+        color: isHeader ? colors.white : colors.text,
+        fill: isHeader ? { color: accent } : undefined,
         border: [rule, none, rule, none],
       },
-    })),
-  );
+    }));
+  });
   const heights = measure(fontSize);
   const total = heights.reduce((a, b) => a + b);
   // A short table would leave most of the slide empty.
