@@ -9,7 +9,7 @@ import { cellAddress, columnLetters, columnNumber } from './address.ts';
 import { readCsv } from './csv.ts';
 import { chartFields, pictureFields } from './drawings.ts';
 import { editWorkbook, type Operation, setWidth } from './edit.ts';
-import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
+import { type Entry, entrySchema, interpret, readAmount, sheetNameSchema } from './entry.ts';
 import type { Sheet } from './sheet.ts';
 import { formatFields } from './styles.ts';
 import { Workbook } from './workbook.ts';
@@ -41,7 +41,9 @@ export const workbookSchema = z.strictObject({ sheets: z.array(sheetSchema).min(
 type SheetPlan = z.infer<typeof sheetSchema>;
 type ColumnPlan = z.infer<typeof columnSchema>;
 
-const maxColumnWidth = 50;
+const columnLimits = [50, 40, 32, 26] as const;
+/** What a page across shows in a legible size, in characters. */
+const pageWidth = 180;
 const filterFromRows = 15;
 const lineHeight = 15;
 const argb = (color: string) => ({ argb: `FF${color}` });
@@ -85,7 +87,7 @@ function makeRoomForResults(sheet: Sheet, { columns }: SheetPlan): void {
   const needed = new Map<number, number>();
   for (const { column, formula, value } of sheet.listCells()) {
     if (!formula || typeof value !== 'string' || columns[columnLetters(column)]?.width) continue;
-    const width = Math.min(measure(value), maxColumnWidth);
+    const width = Math.min(measure(value), columnLimits[0]);
     needed.set(column, Math.max(width, needed.get(column) ?? 0));
   }
   for (const [column, width] of needed) {
@@ -98,6 +100,29 @@ function makeRoomForResults(sheet: Sheet, { columns }: SheetPlan): void {
 function measure(text: string): number {
   // Digits are narrower than many letters, and the indent can take three characters.
   return Math.ceil(estimateWidth(text) * 1.1) + 4;
+}
+
+/** Returns the place of a sentence that stands alone in its row, from where it runs over the empty cells, or -1. */
+function findNote(row: Entry[]): number {
+  const [place = -1, ...others] = row.flatMap((entry, index) =>
+    (entry ?? '') === '' ? [] : index,
+  );
+  const text = String(row[place]);
+  return others.length === 0 && !/^['=]/.test(text) && estimateWidth(text) > columnLimits[0]
+    ? place
+    : -1;
+}
+
+/** Returns how wide a column may become. The more long texts a table has, the earlier they are wrapped. */
+function findWidestColumn(table: Entry[][], width: number, columns: SheetPlan['columns']): number {
+  const widths = Array.from({ length: width }, (_, index) => {
+    const texts = table.map((row) => String(row[index] ?? '')).filter((text) => text[0] !== '=');
+    const needed = texts.reduce((most, text) => Math.max(most, measure(text)), 0);
+    return columns[columnLetters(index + 1)]?.width ?? needed;
+  });
+  const fits = (widest: number) =>
+    widths.reduce((sum, needed) => sum + Math.min(needed, widest), 0) <= pageWidth;
+  return columnLimits.find(fits) ?? columnLimits.at(-1)!;
 }
 
 /** Writes values and formats, and returns the operations that enter the formulas. */
@@ -114,11 +139,22 @@ function writeSheet(
     table.reduce((most, row) => Math.max(most, row.length), 1),
     ...calculated.map(([letters]) => columnNumber(letters)),
   );
+  const hasFilter = rows.length > filterFromRows;
+  const notes = table.map((row) => (width > 1 ? findNote(row) : -1));
+  const cells = table.map((row, index) => (notes[index] === -1 ? row : []));
+  const widest = findWidestColumn(cells, width, plan.columns);
   const operations = Array.from({ length: width }, (_, index) => {
     const column = sheet.getColumn(index + 1);
-    const entries = table.map((row) => row[index] ?? null);
-    return writeColumn(sheet, column, entries, plan.columns[column.letter] ?? {}, rows.length);
+    const entries = cells.map((row) => row[index] ?? null);
+    const settings = { widest, hasFilter, ...plan.columns[column.letter] };
+    return writeColumn(sheet, column, entries, settings, rows.length);
   });
+  for (const [index, column] of notes.entries()) {
+    if (column < 0) continue;
+    const note = sheet.getCell(index + 1, column + 1);
+    note.value = stripControls(String(table[index]![column]));
+    note.alignment = { ...note.alignment, horizontal: 'left' };
+  }
   for (let column = 1; column <= width; column++) {
     const header = sheet.getCell(1, column);
     header.font = { name: fonts.latin, size: 11, bold: true, color: argb(colors.white) };
@@ -132,7 +168,7 @@ function writeSheet(
   const header = sheet.getRow(1);
   header.height = Math.max(header.height ?? 0, 24);
   sheet.views = [{ state: 'frozen', ySplit: 1, showGridLines: false }];
-  if (rows.length > filterFromRows) sheet.autoFilter = `A1:${cellAddress(rows.length, width)}`;
+  if (hasFilter) sheet.autoFilter = `A1:${cellAddress(rows.length, width)}`;
   const orientation = width > 6 || plan.charts.length > 0 ? 'landscape' : 'portrait';
   Object.assign(sheet.pageSetup, {
     orientation,
@@ -147,13 +183,20 @@ function writeColumn(
   sheet: ExcelJS.Worksheet,
   column: ExcelJS.Column,
   entries: Entry[],
-  plan: ColumnPlan,
+  plan: ColumnPlan & { widest: number; hasFilter: boolean },
   lastDataRow: number,
 ): Operation[] {
-  const contents = entries.map(interpret);
-  const isText = contents
-    .slice(1, lastDataRow)
-    .some((each) => 'value' in each && typeof each.value === 'string');
+  const symbols = new Set(entries.flatMap((entry) => readAmount(entry)?.symbol ?? []));
+  // Amounts that may have several currencies stay text, because they must not be added up.
+  const hasOneCurrency =
+    symbols.size === 1 && !entries.slice(1, lastDataRow).some((entry) => typeof entry === 'number');
+  const contents = entries.map(
+    (entry) => (hasOneCurrency && readAmount(entry)) || interpret(entry),
+  );
+  const data = contents.slice(1, lastDataRow);
+  const isToFillIn = !plan.formula && data.every((each) => 'value' in each && each.value === null);
+  const isText =
+    isToFillIn || data.some((each) => 'value' in each && typeof each.value === 'string');
   const operations: Operation[] = [];
   const fill = (range: string, value: Entry) =>
     operations.push({ op: 'fill', sheet: sheet.name, range, value });
@@ -169,7 +212,7 @@ function writeColumn(
     const shown = formatNumber(format, value, { throws: false });
     const needed = measure(shown);
     width = Math.max(width, needed);
-    const widest = plan.width ?? maxColumnWidth;
+    const widest = plan.width ?? plan.widest;
     const lines = shown
       .split('\n')
       .reduce((sum, line) => sum + Math.ceil((estimateWidth(line) || 1) / widest), 0);
@@ -182,7 +225,8 @@ function writeColumn(
       alignment: {
         horizontal: isText ? 'left' : 'right',
         vertical: 'middle',
-        indent: 1,
+        // The filter's button covers the end of a header.
+        indent: index === 0 && plan.hasFilter && !isText ? 2 : 1,
         wrapText: needed > widest || lines > 1,
       },
     };
@@ -194,7 +238,7 @@ function writeColumn(
       };
     }
   }
-  column.width = plan.width ?? Math.min(Math.max(width, plan.formula ? 16 : 0), maxColumnWidth);
+  column.width = plan.width ?? Math.min(Math.max(width, plan.formula ? 16 : 0), plan.widest);
   if (plan.formula && lastDataRow > 1)
     fill(`${column.letter}2:${column.letter}${lastDataRow}`, plan.formula);
   return operations;

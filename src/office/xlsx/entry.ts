@@ -35,6 +35,22 @@ export function interpret(entry: Entry): Content {
   return { value: serial, isDate: true, format: entry.includes(':') ? `${day} hh:mm` : day };
 }
 
+const amount = /^(-?)([$£€¥]?) ?(\d{1,3}(?:[.,]\d{3})+|\d{1,12})(?:[.,](\d\d))? ?([$£€¥元]?)$/;
+
+/** Reads an amount with its currency, such as "£90" or "1.250,50 €", in which a point and a comma have one meaning. */
+export function readAmount(
+  entry: Entry,
+): { value: number; format: string; symbol: string } | undefined {
+  const [, minus, before, whole = '', cents, after] = amount.exec(String(entry)) ?? [];
+  if (!before === !after) return undefined;
+  const digits = cents ? '#,##0.00' : '#,##0';
+  return {
+    value: Number(`${minus}${whole.replace(/\D/g, '')}.${cents ?? 0}`),
+    format: before ? `"${before}"${digits}` : `${digits} "${after}"`,
+    symbol: before || after!,
+  };
+}
+
 /** Excel reports a whole file as damaged if one formula is malformed. */
 function checkFormula(formula: string): string {
   try {

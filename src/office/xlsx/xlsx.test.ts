@@ -545,6 +545,30 @@ test('numbers that a model has put into quotes are understood, or reported', asy
   expect(await run('read a.xlsx')).toContain('"Lunch, ]"');
 });
 
+test('amounts with one currency are numbers, and those with several stay text', async (context) => {
+  const { run } = setUp(context);
+  const header = ['Fee', 'Price', 'Both'];
+  const rows = [header, ['£90', '1.250,50 €', '£90'], ['£1,200.50', '-80 €', '80 €']];
+  await run('create a.xlsx', { sheets: [{ name: 'A', rows }] });
+  expect(await run('calculate a.xlsx', '=SUM(A:A)\n=SUM(B:B)\n=COUNT(C:C)')).toBe(
+    '=SUM(A:A) → 1290.5\n=SUM(B:B) → 1170.5\n=COUNT(C:C) → 0',
+  );
+});
+
+test('long texts fit on a page, and a note below the table changes no column', async (context) => {
+  const { run, locate } = setUp(context);
+  const long = 'A session about batteries for small grids';
+  const note =
+    'Morning is from 8 to 12, afternoon from 15 to 18, and the practice is closed at weekends';
+  const rows = [Array(8).fill('Talk'), Array(8).fill(long), ['Ann'], [note]];
+  await run('create a.xlsx', { sheets: [{ name: 'S', rows, columns: { A: { width: 8 } } }] });
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'))).getWorksheet('S')!;
+  expect(sheet.getColumn('H').width).toBeLessThan(long.length);
+  expect(sheet.getCell('H2').alignment.wrapText).toBe(true);
+  expect(sheet.getCell('A4').value).toBe(note);
+  expect(sheet.getCell('A4').alignment.wrapText).toBeFalsy();
+});
+
 test('a total of several currencies is reported, and one for each is not', async (context) => {
   const { run } = setUp(context);
   const rows = [
