@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { completeName } from '#shared/mcp/similar-names.ts';
+import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import type { ContentBlock, ModelUsage } from '#shared/model-api/messages.ts';
 import type { SdkMessage, SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import {
@@ -296,6 +297,12 @@ export class AgentLoop {
       throw error;
     } finally {
       clearInterval(saving);
+    }
+    for (const block of builder.answer.content) {
+      if (block.type !== 'tool_use') continue;
+      // Here, too, everybody must see what the tool will get, and not what the model has called it.
+      const tool = tools.find(({ name }) => name === block.name);
+      block.input = convertToolInput(tool?.inputSchema, block.input);
     }
     await this.#deliver(run, this.#answerMessage(run, uuid, builder.answer));
     run.meter.note(builder.answer.usage, conversation.messages.length);

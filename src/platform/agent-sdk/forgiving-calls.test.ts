@@ -25,6 +25,24 @@ test('numbers and lists that a model has put into quotes are understood', async 
   expect(server.received.at(-1)?.text).not.toContain('does not fit');
 });
 
+test('everybody sees the input as the tool gets it', async () => {
+  const server = await startModelServer([
+    { calls: [{ name: 'Read', input: { path: 'offer.txt', offset: '0' } }] },
+    { text: 'Done.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  writeFileSync(path.join(session.cwd, 'offer.txt'), '48,200 EUR\n');
+  await session.turn('What does it cost?');
+  expect(server.received.at(-1)?.text).toContain('48,200 EUR');
+  const input = { file_path: 'offer.txt', offset: 0 };
+  expect(session.messages).toContainEqual(
+    expect.objectContaining({
+      type: 'assistant',
+      message: expect.objectContaining({ content: [expect.objectContaining({ input })] }),
+    }),
+  );
+});
+
 test('a tool may be called by the last part of its name, and is known to all by the whole', async () => {
   const mcp = new McpServer({ name: 'notes', version: '1' });
   const inputSchema = z.object({ count: z.number() });

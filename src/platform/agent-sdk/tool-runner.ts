@@ -3,7 +3,6 @@ import { untilAborted } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { describeUnknown } from '#shared/mcp/similar-names.ts';
-import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import type { ToolUseBlock } from '#shared/model-api/messages.ts';
 import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { HookRunner } from './hooks.ts';
@@ -113,7 +112,7 @@ export class ToolRunner {
           'The input arrived incomplete. Call again, with less at once if it is long',
         );
       }
-      hookFields.tool_input = tool.parse(convertToolInput(tool.inputSchema, call.input));
+      hookFields.tool_input = tool.parse(call.input);
       const before = await this.#hooks.run(
         { hook_event_name: 'PreToolUse', ...hookFields },
         signal,

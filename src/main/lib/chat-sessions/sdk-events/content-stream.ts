@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { parseJson } from '#shared/json.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { ContentBlock, MessageStreamEvent } from '#shared/model-api/messages.ts';
@@ -18,7 +19,8 @@ type BlockOf<Type> = Extract<OpenBlock, { type: Type }>;
 export class ContentStream {
   readonly #parentToolUseId: string | null;
   readonly #openBlocks = new Map<number, OpenBlock>();
-  readonly #knownToolCalls = new Set<string>();
+  /** The inputs that were streamed, by the id of their call. */
+  readonly #streamedInputs = new Map<string, unknown>();
   #messageId: string = randomUUID();
   /** True if the current message was streamed, in which case the complete message adds no text. */
   #isStreamed = false;
@@ -62,9 +64,11 @@ export class ContentStream {
     const events = this.close();
     if (!this.#isStreamed) this.#messageId = message.uuid ?? randomUUID();
     message.message.content.forEach((block, index) => {
-      const isKnown =
-        block.type === 'tool_use' ? this.#knownToolCalls.has(block.id) : this.#isStreamed;
-      if (isKnown) return;
+      if (block.type === 'tool_use' && this.#streamedInputs.has(this.idOf(block.id))) {
+        events.push(...this.#correctInput(block));
+        return;
+      }
+      if (block.type !== 'tool_use' && this.#isStreamed) return;
       events.push(...this.#openBlock(index, block));
       const open = this.#openBlocks.get(index);
       if (open?.type === 'tool' && block.type === 'tool_use') {
@@ -96,7 +100,7 @@ export class ContentStream {
     if (block.type !== 'tool_use') return [];
     const { name: toolName } = block;
     const toolCallId = this.idOf(block.id);
-    this.#knownToolCalls.add(block.id);
+    this.#streamedInputs.set(toolCallId, undefined);
     this.#openBlocks.set(index, { type: 'tool', id: toolCallId, toolName, inputText: '' });
     return [{ type: 'tool-input-start', toolCallId, toolName, parentToolUseId }];
   }
@@ -140,7 +144,15 @@ export class ContentStream {
   #endToolInput({ id, toolName, inputText }: BlockOf<'tool'>): SessionEvent[] {
     // Input that is not valid JSON is kept as text.
     const input = inputText === '' ? {} : (parseJson(inputText) ?? inputText);
+    this.#streamedInputs.set(id, input);
     return [this.#inputAvailable(id, toolName, input)];
+  }
+
+  /** The complete message has the input as the tool gets it, which can differ from what the model has written. */
+  #correctInput({ id, name, input }: Extract<ContentBlock, { type: 'tool_use' }>): SessionEvent[] {
+    const toolCallId = this.idOf(id);
+    if (isDeepStrictEqual(this.#streamedInputs.get(toolCallId), input)) return [];
+    return [this.#inputAvailable(toolCallId, name, input)];
   }
 
   #endTextBlock({ id, text }: BlockOf<'text'>): SessionEvent[] {

@@ -4,7 +4,7 @@ import { nothingToCompact } from '#platform/agent-sdk/turn-result.ts';
 import type { MessagePatch } from '#shared/messages/message-patch.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { type SessionEvent, sessionEventSchema } from '#shared/messages/session-events.ts';
-import { messageStreamEventSchema } from '#shared/model-api/messages.ts';
+import { type MessageStreamEvent, messageStreamEventSchema } from '#shared/model-api/messages.ts';
 import type { SdkMessage, SdkResultMessage } from '#shared/model-api/sdk-messages.ts';
 import { persistSdkToolImages } from '../media/tool-images.ts';
 import { recordedTurn } from './test/recorded-turn.ts';
@@ -60,6 +60,27 @@ test('an answer appears once when its "message_start" is missing or lacks "stop_
     usage: {},
   };
   expect(messageStreamEventSchema.safeParse({ type: 'message_start', message }).success).toBe(true);
+});
+
+test('a call is shown with the input that the tool gets', () => {
+  const adapter = new SdkMessageToSessionEventAdapter();
+  const call = { type: 'tool_use' as const, id: 't1', name: 'Read' };
+  const stream = (event: MessageStreamEvent) =>
+    adapter.convert({ type: 'stream_event', parent_tool_use_id: null, event });
+  const delta = { type: 'input_json_delta' as const, partial_json: '{"path": "/a.txt"}' };
+  stream({ type: 'content_block_start', index: 0, content_block: { ...call, input: {} } });
+  stream({ type: 'content_block_delta', index: 0, delta });
+  stream({ type: 'content_block_stop', index: 0 });
+  const complete = (input: Record<string, unknown>) =>
+    adapter.convert({
+      type: 'assistant',
+      parent_tool_use_id: null,
+      message: { role: 'assistant', content: [{ ...call, input }] },
+    } as SdkMessage);
+  expect(complete({ path: '/a.txt' })).toEqual([]);
+  expect(complete({ file_path: '/a.txt' })).toEqual([
+    expect.objectContaining({ toolCallId: 't1', input: { file_path: '/a.txt' } }),
+  ]);
 });
 
 test('a recorded turn becomes the parts of a message', async () => {
