@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { closeBrackets, parseJson, pruneJson, removeTrailingCommas } from './json.ts';
+import { closeBrackets, parseJson, pruneJson, repairJson } from './json.ts';
 
 it('parses no data that is nested so deeply that walking it would exhaust the stack', () => {
   const nest = (depth: number, value: string) =>
@@ -12,6 +12,6 @@ it('parses no data that is nested so deeply that walking it would exhaust the st
 
 it('mends JSON that ends within a text, however many quotes the text has', () => {
   const text = `{"a":["${String.raw`\"},]`.repeat(100_000)}`;
-  expect(removeTrailingCommas(`[1,],${text}`)).toBe(`[1],${text}`);
+  expect(repairJson(`[1,],${text}`)).toBe(`[1],${text}]}`);
   expect(closeBrackets(text)).toBe(`${text}]}`);
 });

@@ -75,9 +75,9 @@ export function toWellFormedJson(value: object): string {
   );
 }
 
-/** Removes the commas before closing brackets, which JSON does not allow. */
-export function removeTrailingCommas(json: string): string {
-  return json.replaceAll(/"[^"\\]*(?:\\.[^"\\]*)*"?|,(?=\s*[}\]])/gs, (match) =>
+/** Removes the commas before closing brackets, which JSON does not allow, and adds the brackets missing at the end. */
+export function repairJson(json: string): string {
+  return closeBrackets(json).replaceAll(/"[^"\\]*(?:\\.[^"\\]*)*"?|,(?=\s*[}\]])/gs, (match) =>
     match === ',' ? '' : match,
   );
 }

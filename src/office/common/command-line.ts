@@ -5,7 +5,7 @@ import { text } from 'node:stream/consumers';
 import { parseArgs } from 'node:util';
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
-import { removeTrailingCommas } from '#shared/json.ts';
+import { repairJson } from '#shared/json.ts';
 import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import { writeOutputFile } from './files.ts';
 import { InputError } from './input-error.ts';
@@ -166,7 +166,7 @@ function save(file: string, { content, notes = [] }: Output): string {
  */
 export function parseJson<Value>(json: string, schema: z.ZodType<Value>): Value {
   try {
-    const value = JSON.parse(removeTrailingCommas(json)) as unknown;
+    const value = JSON.parse(repairJson(json)) as unknown;
     const parsed = schema.safeParse(value);
     if (parsed.success) return parsed.data;
     const jsonSchema = z.toJSONSchema(schema, { io: 'input', unrepresentable: 'any' });

@@ -1,6 +1,7 @@
 import * as docx from 'docx';
 import { expect, test } from 'vitest';
 import { chartBlock, useOfficeSkills } from '../test/workspace.ts';
+import { listBlockTexts } from './read.ts';
 
 const setUp = useOfficeSkills();
 
@@ -296,10 +297,11 @@ test('a letter has its page numbers from the second page on, and its header on a
 });
 
 test('text on a letterhead has space between its paragraphs', async (context) => {
-  const { run, write, readParts } = setUp(context);
+  const { run, write, locate, readParts } = setUp(context);
   const headers = { default: new docx.Header({ children: [new docx.Paragraph('Acme')] }) };
   const empty = new docx.Document({ sections: [{ headers, children: [new docx.Paragraph('')] }] });
   write('letterhead.docx', await docx.Packer.toBuffer(empty));
+  expect(listBlockTexts(locate('letterhead.docx'))).toEqual(['(header) Acme']);
   const insert = (markdown: string) => [{ op: 'insert', markdown }];
   await run('edit letterhead.docx --to letter.docx', insert('Dear Ann,\n\nThank you.'));
   expect(readParts('letter.docx')['word/document.xml']).toMatch(

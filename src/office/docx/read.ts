@@ -29,10 +29,17 @@ export async function readDocument(file: string, list?: string): Promise<string>
   return [`${texts.length} blocks`, ...extras, body].join('\n');
 }
 
-/** Returns the texts of a document's blocks, with the markers of headings and lists, and then its notes. */
+/**
+ * Returns the texts of a document's blocks, with the markers of headings and lists, and then its notes. A letterhead has
+ * text only in its headers and footers.
+ */
 export function listBlockTexts(file: string): string[] {
   const reader = new Reader(openDocument(file));
-  return [...reader.describeBlocks(), ...reader.describeSideParts(['footnotes', 'endnotes'])];
+  const texts = [
+    ...reader.describeBlocks(),
+    ...reader.describeSideParts(['footnotes', 'endnotes']),
+  ];
+  return texts.some((text) => text.trim()) ? texts : reader.describeSideParts();
 }
 
 /** Returns whether the box of an old form is ticked. */

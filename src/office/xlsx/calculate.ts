@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { errorMessage } from '#shared/errors.ts';
 import { colors } from '../common/theme.ts';
 import { OfficePackage } from '../ooxml/office-package.ts';
@@ -32,14 +33,14 @@ export function calculateFormulas(workbook: Workbook, lines: string, sheetName?:
   return [...(isAmbiguous ? [note] : []), ...results].join('\n');
 }
 
-/** Does the same for the table of a CSV file, and adds what is odd about it. */
+/** Does the same for the table of a CSV file, as a sheet with the file's name, and adds what is odd about it. */
 export async function calculateCsvFormulas(file: string, lines: string): Promise<string> {
   const { rows, notes } = await readCsv(file);
   const plan = workbookSchema.parse({ sheets: [{ name: 'CSV', rows: [[null]] }] });
   const { content } = await createWorkbook(plan.sheets, colors.accent);
   const workbook = new Workbook(new OfficePackage(Buffer.from(content)));
   // Laying out a long table would take minutes, so its cells exist only here.
-  const { name, part, root } = workbook.sheets[0]!;
+  const { part, root } = workbook.sheets[0]!;
   const table = rows.map((row, index) => ({
     element: root,
     number: String(index + 1),
@@ -54,7 +55,7 @@ export async function calculateCsvFormulas(file: string, lines: string): Promise
       };
     }),
   }));
-  workbook.sheets[0] = new Sheet(name, part, root, table);
+  workbook.sheets[0] = new Sheet(path.parse(file).name, part, root, table);
   return [...notes, calculateFormulas(workbook, lines)].join('\n');
 }
 

@@ -448,7 +448,7 @@ test('formulas are calculated without a change of the file', async (context) => 
   );
   expect(readFileSync(locate('a.xlsx')).equals(before)).toBe(true);
   write('a.csv', 'Region;Sum\nWest ;1.200,50\nEast;800\n');
-  expect(await run('calculate a.csv', '=SUMIFS(B:B,A:A,"West")')).toMatch(/→ 1200\.5$/);
+  expect(await run('calculate a.csv', '=SUMIFS(a!B:B,A:A,"West")')).toMatch(/→ 1200\.5$/);
 });
 
 test('programs get the values of a sheet as JSON', async (context) => {
@@ -538,7 +538,7 @@ test('a chart names its columns as the cells show dates', async (context) => {
 test('numbers that a model has put into quotes are understood, or reported', async (context) => {
   const { run } = setUp(context);
   const rows = '"rows": [["Item", "Price"], ["Taxi", "34.20"], ["Lunch, ]", "75.46"],]';
-  const plan = `{"sheets": [{"name": "A", ${rows}, "total": ["Total", "=SUM(B2:B3)"], "columns": {"A": {"width": "30"}}}]}`;
+  const plan = `{"sheets": [{"name": "A", ${rows}, "total": ["Total", "=SUM(B2:B3)"], "columns": {"A": {"width": "30"}}}`;
   const problem = 'leaves out "75.46", which is text and not a number';
   expect(await run('create a.xlsx', plan)).toBe(`Saved a.xlsx\nA!B4 ${problem}.`);
   expect(await run('calculate a.xlsx', '=SUM(B2:B3)')).toBe(`=SUM(B2:B3) → 0 (${problem})`);

@@ -24,6 +24,11 @@ test('a footnote is shown even if nothing refers to it, because the document has
   });
 });
 
+test('the tags that align a text are not shown', () => {
+  const input = '<p align="right">Ann Hart<br>1 May</p>\n\nA < B';
+  expect(preview(input)).toEqual({ content: 'Ann Hart  \n1 May\n\nA < B' });
+});
+
 test('a joined PDF is shown as the list of its files', () => {
   expect(preview('', ['offer.pdf', '--overwrite', 'terms.pdf:2-5,1'])).toEqual({
     content: '- offer.pdf\n- terms.pdf, pages 2-5,1',

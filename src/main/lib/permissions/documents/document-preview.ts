@@ -1,4 +1,4 @@
-import { isRecord, parseJson, removeTrailingCommas } from '#shared/json.ts';
+import { isRecord, parseJson, repairJson } from '#shared/json.ts';
 import type { TextKey, Translator } from '#shared/locale/translate.ts';
 
 /** What an office script gets: the arguments after the document's name, and its standard input. */
@@ -26,7 +26,7 @@ const ownDigits = /[1-9]/;
 
 /** Describes what an office script writes, from its input: Markdown, a workbook in JSON or a list of operations. */
 export function previewDocument({ args, input }: DocumentInput, t: Translator): DocumentPreview {
-  const value = parseJson(removeTrailingCommas(input));
+  const value = parseJson(repairJson(input));
   if (Array.isArray(value)) {
     const operations = value.map((operation) => describeOperation(operation, t));
     return {
@@ -37,7 +37,7 @@ export function previewDocument({ args, input }: DocumentInput, t: Translator): 
   const sheets = isRecord(value) && Array.isArray(value.sheets) ? value.sheets : undefined;
   const body = sheets
     ? sheets.filter(isRecord).map((sheet) => describeSheet(sheet, t))
-    : [showFootnotes(input)];
+    : [showFootnotes(removeTags(input))];
   return { content: joinBlocks([describeOptions(args, t), describeCharts(joinBlocks(body), t)]) };
 }
 
@@ -55,7 +55,7 @@ function describeOperation(operation: unknown, t: Translator): { before: string;
     .filter(([name]) => contentFields.has(name))
     .map(([name, value]) => {
       const text = toLines(value);
-      return name === 'markdown' ? toPlainText(describeCharts(text, t)) : text;
+      return name === 'markdown' ? toPlainText(describeCharts(removeTags(text), t)) : text;
     });
   const before = find === undefined ? '' : toLines(find);
   const after = joinLines(...content);
@@ -144,6 +144,13 @@ function drawTable(rows: readonly unknown[][], t: Translator): string {
 
 function drawCell(value: unknown): string {
   return value === undefined ? '' : escapeMarkdown(toLines(value).replaceAll(/\s+/g, ' '));
+}
+
+/** Removes the tags that align text or break lines, because a card shows HTML as it is written. */
+function removeTags(markdown: string): string {
+  return markdown
+    .replaceAll(/<br ?\/?>/gi, '  \n')
+    .replaceAll(/<\/?(?:center|div|p)(?: [^<>]*)?>/gi, '');
 }
 
 /** Makes footnotes ordinary text, because a card leaves out those to which nothing refers, and a document does not. */
