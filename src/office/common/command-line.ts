@@ -7,6 +7,7 @@ import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
 import { repairJson } from '#shared/json.ts';
 import { convertToolInput } from '#shared/mcp/tool-input.ts';
+import { putDocumentFirst } from '#shared/office-skills.ts';
 import { writeOutputFile } from './files.ts';
 import { InputError } from './input-error.ts';
 
@@ -47,9 +48,10 @@ export async function runCommandLine(commands: Record<string, Command>): Promise
 /** Runs the command that the arguments name, and returns its result. The errors are meant for the caller to read. */
 export async function runCommand(
   commands: Record<string, Command>,
-  [name = '', file, ...args]: string[],
+  [name = '', ...given]: string[],
   input: Input,
 ): Promise<string> {
+  const [file, ...args] = putDocumentFirst(given);
   try {
     const command = Object.hasOwn(commands, name) ? commands[name] : undefined;
     // The approval check relies on the file always being the argument after the command.

@@ -23,7 +23,8 @@ ${chartBlock}`;
 
 test('Markdown becomes a document that LibreOffice shows in full', async (context) => {
   const { run, show } = setUp(context);
-  await run('create a.docx --header Acme', report);
+  await run('create a.docx', 'Draft');
+  await run('create --overwrite a.docx --header Acme', report);
   const text = await run('read a.docx');
   expect(text).toContain(
     '[1] # Bericht & 报告\n[2] Sales rose by <12\u00A0%>, both old a*b. 注意：增长',

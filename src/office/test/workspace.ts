@@ -11,6 +11,7 @@ import { afterAll, beforeAll, type TestContext, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { requireSystemProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { putDocumentFirst } from '#shared/office-skills.ts';
 import { runCommand } from '../common/command-line.ts';
 
 const execute = promisify(execFile);
@@ -94,7 +95,8 @@ function createWorkspace(office: ResidentOffice, context: Pick<TestContext, 'ski
   /** Runs a command such as "read a.docx", in this process because a script starts longer than it works. */
   const run = async (command: string, input: string | object = ''): Promise<string> => {
     const args = command.split(' ');
-    const format = path.extname(args[1]!).slice(1).replace(/m$/, 'x').replace('csv', 'xlsx');
+    const [file = ''] = putDocumentFirst(args.slice(1));
+    const format = path.extname(file).slice(1).replace(/m$/, 'x').replace('csv', 'xlsx');
     const { commands } = await import(`../${format}/commands.ts`);
     const content = typeof input === 'string' ? input : JSON.stringify(input);
     const previous = process.cwd();

@@ -103,6 +103,7 @@ test.each([
   ["node DOCX create letter.docx <<'END'\nDear Ann\nEND", 'create'],
   ['node DOCX create new/letter.docx < notes.md', 'create'],
   ["node DOCX create a.docx --overwrite <<'END'\nDear Ann\nEND", 'replace'],
+  ["node DOCX create --overwrite a.docx <<'END'\nDear Ann\nEND", 'replace'],
   ["node DOCX edit a.docx <<'END'\n[]\nEND", 'change'],
   ["node DOCX edit a.docx --to=b.docx <<'END'\n[]\nEND", 'create'],
   ['node PDF merge all.pdf b.pdf:2-5,1', 'create'],

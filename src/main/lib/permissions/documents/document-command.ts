@@ -5,6 +5,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { resolveJudgedPath } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { listPictures } from '#shared/markdown-pictures.ts';
+import { putDocumentFirst } from '#shared/office-skills.ts';
 import { readReplacedFile } from '../replaced-file.ts';
 import { changesPrograms, type ExportedVariables } from '../replaced-programs.ts';
 import { hasParentSegment } from '../shell-commands/plain-command.ts';
@@ -62,7 +63,8 @@ export async function readDocumentCommand(
   if (place.exported && changesPrograms(place.exported)) return undefined;
   try {
     const { words, input } = (await readCall(command, place)) ?? { words: [] };
-    const [program, script = '', action = '', document = '', ...args] = words;
+    const [program, script = '', action = '', ...given] = words;
+    const [document = '', ...args] = putDocumentFirst(given);
     const skill = officeScript.exec(script)?.[1];
     if (program !== 'node' || !skill || !document || document.startsWith('-')) return undefined;
     // A relative script could also be an option of the interpreter, such as "-e…".
