@@ -25,8 +25,10 @@ test('a footnote is shown even if nothing refers to it, because the document has
 });
 
 test('the tags that align a text are not shown', () => {
-  const input = '<p align="right">Ann Hart<br>1 May</p>\n\nA < B';
-  expect(preview(input)).toEqual({ content: 'Ann Hart  \n1 May\n\nA < B' });
+  const input = '<p align="right">Ann Hart<br>1 May</p>\n\n`<p the rent is 9000 €>`';
+  expect(preview(input)).toEqual({
+    content: 'Ann Hart  \n1 May\n\n`<p the rent is 9000 €>`',
+  });
 });
 
 test('a joined PDF is shown as the list of its files', () => {

@@ -20,6 +20,8 @@ const styleFields = new Set(
 );
 /** The options of the scripts that take no value. */
 const flags = new Set(['landscape', 'overwrite']);
+const alignedTag =
+  /<\/?(?:center|div|p)(?: (?:align|style)=["']?(?:text-align: ?)?(?:left|center|right);?["']?)?>/gi;
 const maxShownRows = 200;
 /** With such a number format, a cell shows digits that are not its value's. */
 const ownDigits = /[1-9]/;
@@ -146,11 +148,9 @@ function drawCell(value: unknown): string {
   return value === undefined ? '' : escapeMarkdown(toLines(value).replaceAll(/\s+/g, ' '));
 }
 
-/** Removes the tags that align text or break lines, because a card shows HTML as it is written. */
+/** Removes the tags that align text or break lines. Any other stays, because its text could be part of the document. */
 function removeTags(markdown: string): string {
-  return markdown
-    .replaceAll(/<br ?\/?>/gi, '  \n')
-    .replaceAll(/<\/?(?:center|div|p)(?: [^<>]*)?>/gi, '');
+  return markdown.replaceAll(/<br ?\/?>/gi, '  \n').replaceAll(alignedTag, '');
 }
 
 /** Makes footnotes ordinary text, because a card leaves out those to which nothing refers, and a document does not. */
