@@ -25,7 +25,8 @@ test('a footnote is shown even if nothing refers to it, because the document has
 });
 
 test('the tags that align a text are not shown', () => {
-  const input = '<p align="right">Ann Hart<br>1 May</p>\n\n`<p the rent is 9000 €>`';
+  const input =
+    '<p align="right">Ann Hart<br>1 May</p>\n\n<div align="center">\n\n`<p the rent is 9000 €>`\n\n</div>';
   expect(preview(input)).toEqual({
     content: 'Ann Hart  \n1 May\n\n`<p the rent is 9000 €>`',
   });

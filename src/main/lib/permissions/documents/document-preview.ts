@@ -20,8 +20,9 @@ const styleFields = new Set(
 );
 /** The options of the scripts that take no value. */
 const flags = new Set(['landscape', 'overwrite']);
-const alignedTag =
-  /<\/?(?:center|div|p)(?: (?:align|style)=["']?(?:text-align: ?)?(?:left|center|right);?["']?)?>/gi;
+const aligningTag = String.raw`</?(?:center|div|p)(?: (?:align|style)=["']?(?:text-align: ?)?(?:left|center|right);?["']?)?>`;
+/** Includes the empty lines below a tag that stands alone. */
+const aligningTags = new RegExp(`^${aligningTag}\n+|${aligningTag}`, 'gim');
 const maxShownRows = 200;
 /** With such a number format, a cell shows digits that are not its value's. */
 const ownDigits = /[1-9]/;
@@ -150,7 +151,7 @@ function drawCell(value: unknown): string {
 
 /** Removes the tags that align text or break lines. Any other stays, because its text could be part of the document. */
 function removeTags(markdown: string): string {
-  return markdown.replaceAll(/<br ?\/?>/gi, '  \n').replaceAll(alignedTag, '');
+  return markdown.replaceAll(/<br ?\/?>/gi, '  \n').replaceAll(aligningTags, '');
 }
 
 /** Makes footnotes ordinary text, because a card leaves out those to which nothing refers, and a document does not. */

@@ -54,6 +54,7 @@ it.each<[string, string, string?]>([
   ['render letter.docx --to "Offer 3.pdf"', 'Wrote', 'Offer 3.pdf'],
   ["calculate letter.docx <<'END'\n=1+1\nEND", 'Read', 'letter.docx'],
   ["create letter.docx <<'END'\nDear Ann\nEND", 'Wrote', 'letter.docx'],
+  ["create --overwrite letter.docx <<'END'\nDear Ann\nEND", 'Wrote', 'letter.docx'],
   ['read "out/My letter.docx"', 'Read', 'My letter.docx'],
   ["create letter.docx <<'END'\nDear Ann\nEND\nrm -r /", 'Ran a command'],
   ["create letter.docx <<'END'\nDear Ann\nEND\nrm -r / <<'END'\nEND", 'Ran a command'],

@@ -22,6 +22,7 @@ import { fileNameOf } from '#shared/files/file-name.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
 import { NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
 import { titleOfTool } from '#shared/mcp/tool-title.ts';
+import { putDocumentFirst } from '#shared/office-skills.ts';
 import { displayEarlierCall } from './earlier-tools.ts';
 import type { Step, StepState } from './step.ts';
 import { findToolIcon } from './tool-icons.ts';
@@ -98,8 +99,8 @@ const documentCall = new RegExp(
 function asFileTool(toolName: string, input: Input): [string, Input] {
   const [, , action, call = ''] =
     (toolName === 'Bash' && documentCall.exec(String(input.command))) || [];
-  const words = Array.from(call.matchAll(new RegExp(literal, 'gu')), ([word]) =>
-    word.replaceAll(/["']/g, ''),
+  const words = putDocumentFirst(
+    Array.from(call.matchAll(new RegExp(literal, 'gu')), ([word]) => word.replaceAll(/["']/g, '')),
   );
   const option = words.findIndex((word) => /^--to(?:=|$)/.test(word));
   const copy = words[option]?.slice('--to='.length) || words[option + 1];
