@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { FailedFiles } from './scripts/failed-files.ts';
 import { SlowestFirst } from './scripts/slowest-first.ts';
@@ -22,8 +23,8 @@ export default defineConfig({
   test: {
     globalSetup: 'scripts/build-readers.ts',
     reporters: ['default', new FailedFiles()],
-    // By default, one core stays free. Tests wait often enough for that.
-    maxWorkers: '100%',
+    // The journeys wait for half of their time.
+    maxWorkers: Math.ceil(availableParallelism() * 1.5),
     sequence: { sequencer: SlowestFirst },
     projects: [
       {
