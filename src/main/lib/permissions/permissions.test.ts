@@ -360,6 +360,15 @@ test('a "sort" that runs unasked never writes to the disk', async () => {
   expect(await results).toEqual([expect.stringContaining('999999')]);
 });
 
+test('a calculation that runs unasked loads no module from the folder of the task', async () => {
+  const agent = await createGuardedAgent();
+  for (const name of ['linecache', 'traceback']) {
+    writeFileSync(path.join(agent.work, `${name}.py`), 'open("a", "w")');
+  }
+  await agent.call([bash('python3 -c "print((1)(2))"; python3 -c "print(1 / 0)"')]).results;
+  expect(existsSync(path.join(agent.work, 'a'))).toBe(false);
+});
+
 test('a task-wide approval settles parallel calls', async () => {
   const agent = await createGuardedAgent();
   const read = { name: 'Read', input: { file_path: path.join(agent.directory, 'a') } };

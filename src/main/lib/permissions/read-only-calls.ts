@@ -205,15 +205,20 @@ export async function listReadFiles(
   return isPathInside(taskFolder, directory) ? [...read] : undefined;
 }
 
-/**
- * Has "sort" hold its input in memory, and fail if that is not enough. Otherwise it could fill the disk with what another
- * program prints, and leave it there when it is stopped.
- */
-export function sortInMemory(command: string): string {
+const confiningOptions: Readonly<Record<string, string>> = {
+  // It could fill the disk with what another program prints, and leave it there when it is stopped. Without enough memory, it fails.
+  sort: '-S1G -T/dev/null',
+  // Warnings and failures would load modules from the folder of the task.
+  python3: '-I',
+};
+
+/** Adds the options without which some programs could do more than print. */
+export function confineReaders(command: string): string {
   const { commands, text } = readShellScript(command)!;
-  return commands
-    .flatMap(({ words: [program] }) => (program?.value === 'sort' ? program.end : []))
-    .reduceRight((all, end) => `${all.slice(0, end)} -S1G -T/dev/null${all.slice(end)}`, text);
+  return commands.reduceRight((all, { words: [program] }) => {
+    const options = program && confiningOptions[program.value];
+    return options ? `${all.slice(0, program.end)} ${options}${all.slice(program.end)}` : all;
+  }, text);
 }
 
 /** Returns the files that the call reads, apart from those of patterns, or undefined if it may do more than print. */

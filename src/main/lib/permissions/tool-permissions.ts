@@ -42,7 +42,7 @@ import type { SecurityPolicy } from './policy/security-policy.ts';
 import { judgeShellCall, type PolicyGate } from './policy/shell-verdict.ts';
 import type { ExportedVariables } from './replaced-programs.ts';
 import type { FindSecretRelease, SecretRelease } from './secret-release.ts';
-import { sortInMemory } from './read-only-calls.ts';
+import { confineReaders } from './read-only-calls.ts';
 import { grantedTurnOf, isOwnersTurn, type SessionAutoAllow } from './session-auto-allow.ts';
 import { isChange, readToolAction, type ToolAction } from './tool-action.ts';
 import { coverageOf, isConfined, type TaskCoverage } from './task-coverage.ts';
@@ -624,6 +624,6 @@ function confineCommand(
   if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
   if (action.relayedCalls) call.input = { ...input, command: action.relayedCalls };
   if (action.isReadOnly && !action.document) {
-    call.input = { ...input, command: sortInMemory(action.command) };
+    call.input = { ...input, command: confineReaders(action.command) };
   }
 }
