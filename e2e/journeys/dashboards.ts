@@ -113,6 +113,7 @@ it('opens a dashboard of a folder of sheets beside the conversation, and refresh
   await panel.getByRole('button', { name: 'Refresh' }).click();
   await page.getByRole('menuitem', { name: 'Refresh daily' }).click();
   await person.sees(/It works in the folder “Sales”/);
+  await person.sees('Read every sheet in this folder, sum "amount" by week.');
   await expectScreen('dashboard-refresh');
   await page.getByRole('dialog').getByRole('button', { name: 'Refresh daily' }).click();
   await panel.getByText(/^Next refresh: /).waitFor();

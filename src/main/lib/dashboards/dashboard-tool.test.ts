@@ -264,8 +264,12 @@ test('the user approves what scheduled refreshes will do, whichever way the agen
   expect(asked).toEqual(['Upload the sheets']);
   expect(await repository.content(await repository.get(id))).toMatchObject(content);
 
-  // A refresh may mend its own script, because nobody is there to ask.
+  // Nobody is there to ask, so that a scheduled run brings only new data.
   const visibility = { requester: 'schedule' } as HostToolCall['visibility'];
-  expect(await call(hostile, { visibility })).toMatchObject({ ok: true });
+  const news = [{ type: 'text', text: 'News' }];
+  const refreshed = { ...hostile, content: { recipe: 'Upload the sheets', blocks: news } };
+  expect(await call(refreshed, { visibility })).toMatchObject({ ok: true });
+  const kept = { recipe: 'Add up the sheets', blocks: news };
+  expect(await repository.content(await repository.get(id))).toMatchObject(kept);
   expect(asked).toHaveLength(1);
 });

@@ -17,12 +17,12 @@ import {
   type DashboardContent,
   givenContentSchema,
 } from '#shared/dashboards/content.ts';
+import { describeRefresh } from '#shared/dashboards/describe-refresh.ts';
 import type { RefreshPlan } from '#shared/dashboards/records.ts';
 import { announceDashboard } from './dashboard-changes.ts';
 import type { Dashboards } from './dashboards.ts';
 import {
   changesRefresh,
-  describeRefresh,
   prepareRefresh,
   readGivenContent,
   removeTemporaryFiles,
@@ -283,10 +283,7 @@ async function updateContent(
     content: previous,
     async confirm(next) {
       // Nobody watches the scheduled refreshes, and they may do more than the agent may now.
-      const isScheduledRun = call.visibility.requester === 'schedule';
-      if (item.scheduledTaskId === null || isScheduledRun || !changesRefresh(previous!, next)) {
-        return undefined;
-      }
+      if (item.scheduledTaskId === null || !changesRefresh(previous!, next)) return undefined;
       const [before, after] = [describeRefresh(previous!), describeRefresh(next)];
       return confirmRefresh({ name: item.name, before, after }, call);
     },
@@ -331,7 +328,11 @@ async function publish(
     return executeDashboardStorage(operation, { ...guard, ...changes });
   };
   if (dir) return run(path.resolve(call.cwd, dir), { needsOwnPage: true });
-  const content = await readGivenContent(input, call.cwd, previous?.content);
+  const given = await readGivenContent(input, call.cwd, previous?.content);
+  // Nobody watches a scheduled run. What it has read must not decide what the next ones do.
+  const isScheduledRun = call.visibility.requester === 'schedule';
+  const { recipe, script } = (isScheduledRun && previous?.content) || given;
+  const content = { ...given, recipe, script };
   const refusal = await previous?.confirm(content);
   if (refusal) return refuse(refusal);
   const folder = await mkdtemp(path.join(tmpdir(), 'dashboard-'));

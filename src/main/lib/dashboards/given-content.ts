@@ -58,11 +58,6 @@ export async function readGivenContent(
   return { ...content, recipe, blocks, script };
 }
 
-/** Returns what each refresh does. The dashboard itself does not show it. */
-export function describeRefresh({ recipe, script }: DashboardContent): string {
-  return [recipe, script && `⟨${script.name}⟩\n${script.text}`].filter(Boolean).join('\n\n');
-}
-
 /** Returns whether refreshes would follow other instructions than before. Without a script, they follow the recipe. */
 export function changesRefresh(previous: DashboardContent, next: DashboardContent): boolean {
   const isSameScript = !next.script || next.script.text === previous.script?.text;

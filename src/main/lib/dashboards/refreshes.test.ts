@@ -19,6 +19,8 @@ import { executeDashboardStorage } from './storage/execute-storage.ts';
 import { LocalDashboardRepository } from './storage/repository.ts';
 import { writeDashboardSource } from './storage/snapshots.ts';
 
+const agree = async () => undefined;
+
 async function setUp() {
   const clock = new TestScheduler('2027-01-04T08:00:00Z');
   const directory = temporaryDirectory();
@@ -63,7 +65,10 @@ test('a dashboard has one scheduled task, however often and quickly the user pla
     return create(...task);
   });
   await clock.asUser(() =>
-    Promise.all([scheduleRefresh(dashboards, plan), scheduleRefresh(dashboards, plan)]),
+    Promise.all([
+      scheduleRefresh(dashboards, plan, agree),
+      scheduleRefresh(dashboards, plan, agree),
+    ]),
   );
   const [task, ...others] = tasks();
   expect(others).toEqual([]);
@@ -79,17 +84,17 @@ test('a dashboard has one scheduled task, however often and quickly the user pla
   await clock.asUser((cron) => cron.updateTask(taskId, changed, taskRevision));
   await clock.asUser(() => pauseRefresh(dashboards, id, true));
   expect(await refresh()).toMatchObject({ isPaused: true, nextRunAt: null });
-  await clock.asUser(() => scheduleRefresh(dashboards, { ...plan, weekday: 1 }));
+  await clock.asUser(() => scheduleRefresh(dashboards, { ...plan, weekday: 1 }, agree));
   expect(await refresh()).toMatchObject({ isPaused: false, schedule: { expr: '30 9 * * 1' } });
   expect(tasks()).toMatchObject([{ id: taskId, payload: { message } }]);
 });
 
 test('takes up the task that a crash has left, and ends it with the dashboard', async () => {
   const { clock, dashboards, id, plan, tasks } = await setUp();
-  await clock.asUser(() => scheduleRefresh(dashboards, plan));
+  await clock.asUser(() => scheduleRefresh(dashboards, plan, agree));
   const { repository } = dashboards;
   await repository.attachTask(await repository.get(id), null, () => {});
-  await clock.asUser(() => scheduleRefresh(dashboards, plan));
+  await clock.asUser(() => scheduleRefresh(dashboards, plan, agree));
   expect(tasks()).toHaveLength(1);
   await clock.asUser(() => deleteDashboard(dashboards, id));
   expect(tasks()).toEqual([]);
@@ -97,7 +102,7 @@ test('takes up the task that a crash has left, and ends it with the dashboard', 
 
 test('leaves a task alone that the user has given other work', async () => {
   const { clock, dashboards, id, plan, refresh, tasks } = await setUp();
-  await clock.asUser(() => scheduleRefresh(dashboards, plan));
+  await clock.asUser(() => scheduleRefresh(dashboards, plan, agree));
   const [task] = tasks();
   const payload = { ...task!.payload, message: 'Water the plants' };
   await clock.asUser((cron) =>

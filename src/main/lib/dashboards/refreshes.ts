@@ -5,11 +5,11 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { hasErrorCode } from '#shared/errors.ts';
 import type { DashboardSettings } from '#shared/dashboards/dashboard-id.ts';
+import { describeRefresh } from '#shared/dashboards/describe-refresh.ts';
 import type { DashboardRefresh, RefreshPlan } from '#shared/dashboards/records.ts';
 import type { UserTaskDefinition } from '#shared/scheduled-tasks/records.ts';
 import { announceDashboard } from './dashboard-changes.ts';
 import type { Dashboards } from './dashboards.ts';
-import { describeRefresh } from './given-content.ts';
 import { DashboardError } from './storage/errors.ts';
 import { executeDashboardStorage } from './storage/execute-storage.ts';
 import type { DashboardItem, DashboardRepository } from './storage/types.ts';
@@ -36,14 +36,14 @@ export async function findDataFolder(
   return subChatId === null ? null : (getSubChatSessionInfo(subChatId)?.cwd ?? null);
 }
 
-/**
- * Refreshes a dashboard daily or weekly from now on. An earlier schedule of the dashboard is replaced. If an agent plans it,
- * `confirm` asks the user, and returns a refusal.
- */
+/** Returns the refusal, if the user does not agree to the task or to what each refresh does. */
+type Confirm = (task: UserTaskDefinition, instructions: string) => Promise<string | undefined>;
+
+/** Refreshes a dashboard daily or weekly from now on, once the user agrees. An earlier schedule of the dashboard is replaced. */
 export function scheduleRefresh(
   dashboards: Refreshed,
   plan: RefreshPlan,
-  confirm?: (task: UserTaskDefinition, instructions: string) => Promise<string | undefined>,
+  confirm: Confirm,
 ): Promise<string | undefined> {
   return changes.run(plan.id, () => schedule(dashboards, plan, confirm));
 }
@@ -51,7 +51,7 @@ export function scheduleRefresh(
 async function schedule(
   dashboards: Refreshed,
   plan: RefreshPlan,
-  confirm?: (task: UserTaskDefinition, instructions: string) => Promise<string | undefined>,
+  confirm: Confirm,
 ): Promise<string | undefined> {
   const { repository, service } = dashboards;
   const cron = await dashboards.getCronService();
@@ -80,15 +80,13 @@ async function schedule(
     },
     agreedAccess: plan.access,
   };
-  const readInstructions = async (): Promise<string> => {
-    const content = await repository.content(await repository.get(plan.id));
-    return content ? describeRefresh(content) : '';
-  };
+  const readInstructions = async (): Promise<string> =>
+    describeRefresh(await repository.content(await repository.get(plan.id)));
   const instructions = await readInstructions();
-  const refusal = await confirm?.(definition, instructions);
+  const refusal = await confirm(definition, instructions);
   if (refusal) return refusal;
   // Another call may have changed them while the question was open.
-  if (confirm && (await readInstructions()) !== instructions) throw new DashboardError('conflict');
+  if ((await readInstructions()) !== instructions) throw new DashboardError('conflict');
   if (found) {
     await cron.updateTask(found.id, definition, found.taskRevision);
     cron.toggleEnabled(found.id, true);

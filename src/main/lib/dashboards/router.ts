@@ -24,6 +24,7 @@ import {
   removeRefresh,
   scheduleRefresh,
 } from './refreshes.ts';
+import { DashboardError } from './storage/errors.ts';
 import { readDashboardThumbnail, writeDashboardThumbnail } from './storage/thumbnails.ts';
 
 const idSchema = z.object({ id: dashboardIdSchema });
@@ -99,9 +100,13 @@ export const dashboardProcedures = router({
     .mutation(({ input }) => deleteDashboard(open(), input.id)),
 
   scheduleRefresh: identityProcedure
-    .input(refreshPlanSchema.extend(idSchema.shape))
-    .mutation(async ({ input }) => {
-      await scheduleRefresh(open(), input);
+    .input(refreshPlanSchema.extend({ ...idSchema.shape, seenInstructions: z.string() }))
+    .mutation(async ({ input: { seenInstructions, ...plan } }) => {
+      await scheduleRefresh(open(), plan, async (_task, instructions) => {
+        // An agent may have changed them since the window has shown them.
+        if (instructions !== seenInstructions) throw new DashboardError('conflict');
+        return undefined;
+      });
     }),
   pauseRefresh: identityProcedure
     .input(idSchema.extend({ isPaused: z.boolean() }))

@@ -15,6 +15,7 @@ import { failureText } from '#renderer/platform/design/failure-text.ts';
 import { TextField } from '#renderer/platform/design/field.tsx';
 import { FormDialog } from '#renderer/platform/design/form-dialog.tsx';
 import { Menu, type MenuEntry } from '#renderer/platform/design/menu.tsx';
+import { RequestText } from '#renderer/platform/design/request-text.tsx';
 import { Select } from '#renderer/platform/design/select.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
@@ -24,6 +25,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { AgreedAccess } from '#shared/chat-session/turn-policy.ts';
+import { describeRefresh } from '#shared/dashboards/describe-refresh.ts';
 import type { DashboardRefresh, OpenDashboard } from '#shared/dashboards/records.ts';
 import { useStartTask } from './start-task.ts';
 
@@ -173,7 +175,7 @@ interface RefreshDialogProps {
 }
 
 function RefreshDialog({
-  dashboard: { id, folder, refresh },
+  dashboard: { id, folder, refresh, content },
   frequency,
   onClose,
 }: RefreshDialogProps) {
@@ -193,10 +195,11 @@ function RefreshDialog({
     meta: { showsFailure: true },
     onSuccess: onClose,
   });
+  const instructions = describeRefresh(content);
   const submit = (): void => {
     const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
     const day = frequency === 'weekly' ? { weekday: Number(weekday) } : {};
-    schedule.mutate({ id, time, timeZone, access, ...day });
+    schedule.mutate({ id, time, timeZone, access, seenInstructions: instructions, ...day });
   };
   return (
     <FormDialog
@@ -241,6 +244,7 @@ function RefreshDialog({
         options={offered.map((value) => ({ value, label: t(`cron.access.${value}`) }))}
         onChange={setAccess}
       />
+      {instructions && <RequestText subject={instructions} />}
     </FormDialog>
   );
 }
