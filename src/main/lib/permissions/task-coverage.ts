@@ -15,8 +15,13 @@ export interface TaskCoverage {
   describe: (t: Translator, until: string) => string;
 }
 
+/** What such a call makes or changes can itself be called "list". */
+const changingVerb =
+  '(?:add|assign|change|copy|create|edit|import|make|mark|move|new|patch|put|rename|run|save|set|start|stop|write)';
 /** Matches a call such as 'mail' 'messages-list' '--new'. What stands behind an option can be a text for somebody. */
-const readingCall = /^(?:'[a-z][\w-]*' )*'(?:[\w-]+-)?(?:find|get|list|query|read|search|show)\b/;
+const readingCall = new RegExp(
+  String.raw`^(?:'(?!(?:[\w-]+-)?${changingVerb}\b)[a-z][\w-]*' )*'(?:[\w-]+-)?(?:find|get|list|query|read|search|show)\b`,
+);
 
 /** Returns undefined if each call needs its own approval, as everything does that sends, shares, pays or deletes. */
 export function coverageOf(action: ToolAction, taskFolder: string): TaskCoverage | undefined {

@@ -105,6 +105,8 @@ test('an approval for the task covers a command that reads, and never one that s
   for (const [words, input] of [
     [['send']],
     [['send']],
+    [['events', 'create', 'list']],
+    [['events', 'create', 'list']],
     [['list-folders']],
     [['list'], piped],
   ] as const) {
@@ -112,7 +114,7 @@ test('an approval for the task covers a command that reads, and never one that s
     await guards.answer({ scope: 'task' });
     expect(await other).toContain('Sent');
   }
-  expect(ran).toHaveLength(6);
+  expect(ran).toHaveLength(8);
 });
 
 test('a tool with its own confirmation is not covered by the approval of the command', async () => {
