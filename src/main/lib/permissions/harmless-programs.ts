@@ -28,6 +28,8 @@ const awkTokens = [
   raw`(?<T>"(?:[^"\\%\n]|\\[nt]|%%|%-?\d{0,2}(?:\.\d)?[dfs]|%(?="))*")`,
   raw`(?<P>(?<=^|[!&(,;{|}~\n][ \t]?)/(?:[^/\\[\]\n]|\\[$()*+.?|]|\[\^?[\w.,-]+\])+/)`,
   raw`(?<S>\bgsub\(/\\?[^/\\[\n]/, ?"[^"&\\\n]?"(?:, ?\$\d\d?)?\))`,
+  // The columns of a line with their numbers.
+  raw`(?<L>\bfor ?\(i ?= ?1; ?i ?<= ?NF; ?i\+\+\) ?print i(?: ?"[^"\\%\n]{0,9}" ?|, ?)\$i)`,
   raw`(?<C>\b(?:length|int|substr|tolower|toupper)\(\$\d\d?(?:, ?\d+)*\)|\blength\b(?!\s*[(/])|\$(?:\d\d?|NF)\b)`,
   raw`(?<N>\b(?:\d+(?:\.\d+)?|N[FR])\b)`,
   raw`(?<word>\b(?:BEGIN|END|exit|for|if|in|next|printf?)\b|[!%&()*+,/;<=>[\]{|}~\n-])`,
@@ -48,7 +50,7 @@ export function isHarmlessAwk(program: string): boolean {
   const values = `(?:${value},?)*`;
   const print = raw`print${values}|printf(?:T(?:,${values})?|\(T(?:,${values})?\))`;
   // "sum += $2", "count[$1]++"
-  const action = raw`(?:${print}|S|V\+\+|V\+?=${value}|next|exit)`;
+  const action = raw`(?:${print}|[LS]|V\+\+|V\+?=${value}|next|exit)`;
   const block = (form: string): string => raw`\{\n*${repeat(`(?:${form})`, '[;\n]+')}[;\n]*\}`;
   // "if ($2 > top) top = $2"
   const maybe = raw`(?:if\(${condition}\))?`;
@@ -67,29 +69,32 @@ const jqTokens = [
   raw`(?<F>\b(?:add|first|keys|last|length|max|min|reverse|sort|tonumber|type|unique)\b|@[ct]sv\b)`,
   raw`(?<B>\b(?:group|max|min|sort|unique)_by\b)`,
   raw`(?<M>\b(?:contains|endswith|startswith|test)\b)`,
-  raw`(?<word>\b(?:and|map|or|select|to_entries)\b|[!(),:<=>[\]{|}])`,
+  raw`(?<word>\b(?:and|map|or|select|to_entries)\b|[!(),:<=>[\]{|}-])`,
   raw`(?<K>\b[a-z_]\w*\b)`,
 ];
 
 /** Returns whether a program of "jq" only selects, counts and sorts what its input holds. */
 export function isHarmlessJq(program: string): boolean {
-  // ".items[0].price" is like any value.
-  const code = shorten(program, jqTokens).replaceAll(/V(?:V|\[[NT]\])+/g, 'V');
+  // ".items[0].price" and ".items[:5]" are like any value.
+  const code = shorten(program, jqTokens).replaceAll(/V(?:V|\[(?:[NT]|N?:N?)\])+/g, 'V');
   // ".price > 3", ".name | test("Rome")"
   const comparison = raw`[FV](?:(?:[<>]=?|[!=]=)[NT]|\|M\(T\))?`;
   const condition = repeat(comparison, '(?:and|or)');
   // ".items[]", "length", "sort_by(.price)", "select(.price > 3)"
-  const step = raw`(?:V(?:\[\]V?)*|F(?:\[\])?|B\(V\)|select\(${condition}\))`;
+  const step = raw`(?:V(?:\[\]V?)*|F(?:\[\])?|B\(-?V\)|select\(${condition}\))`;
   const steps = raw`(?:V\|)?(?:to_entries(?:\[\])?|${step})(?:\|${step})*`;
-  // "[.name, .price] | @csv", "{name, city: .address.city}". A second one could hold the first one many times.
-  const record = raw`T|V(?:,V)+|\[${repeat('V', ',')}\]|\{${repeat('[FK](?::V)?', ',')}\}`;
-  const each = raw`${steps}(?:\|(?:${record})(?:\|F)?)?`;
+  // "[.name, .price] | @csv", "{name, city: .address.city}", "{count: length, total: (map(.price) | add)}". A second one could
+  // hold the first one many times.
+  const field = raw`[FK](?::(?:V|F|\(map\(V\)\|F\)))?`;
+  const record = raw`T|V(?:,V)+|\[${repeat('V', ',')}\]|\{${repeat(field, ',')}\}`;
+  const each = raw`(?:${steps}(?:\|(?:${record})(?:\|F)?)?|(?:${record})(?:\|F)?)`;
   // "[.items[].price] | add", "map(.price) | add"
   const all = raw`(?:${steps}\|)?(?:\[${each}\]|map\(${each}\))(?:\|${steps})?`;
   return new RegExp(`^(?:${all}|${each})$`).test(code);
 }
 
-const printed = /^print\((?:round\()?(?:[\d\s._+/%()-]|\*(?!\*))+(?:, ?\d\))?\)$/;
+const printed =
+  /^print\((?:round\(|f["']\{)?(?:[\d\s._+/%()-]|\*(?!\*)|sum\(\[[\d\s.,+-]+\]\))+(?:, ?\d\)|:,?\.\df\}["'])?\)$/;
 
 /** Returns whether a program of Python only prints the result of a calculation, such as "print(round(1200 * 1.19, 2))". */
 export function isCalculation(program: string): boolean {

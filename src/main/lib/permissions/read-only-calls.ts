@@ -54,6 +54,9 @@ const readers = new Map([
   ['[', /^-[defrswxz]$/],
 ]);
 
+/** These programs can look at the folder that they run in, and so do the tools for which "pwd" stands in a relayed command. */
+const listers = new Set(['du', 'find', 'ls', 'pwd']);
+
 const isOption = (arg: string): boolean => arg.startsWith('-');
 
 /** Accepts arguments that are no files, if all of them match. */
@@ -105,6 +108,7 @@ const printers = new Map<string, ReadOperands>([
   ['uniq', texts(/^-[cdiu]+$/)],
   ['sed', readLines],
   ['awk', runAwk],
+  ['iconv', convertText],
   ['jq', runJq],
   ['pdftotext', readPdf],
   ['unzip', listArchive],
@@ -141,6 +145,14 @@ function runHarmless(
 ): string[] | undefined {
   if (program.length > maxProgramLength || [program, ...files].some(isOption)) return undefined;
   return isHarmless(program) ? files : undefined;
+}
+
+/** Reads a call such as "iconv -f latin1 -t utf8 a.csv". With a slash, the name of an encoding would be that of a file. */
+function convertText(args: string[]): string[] | undefined {
+  const [option = '', encoding = '', ...rest] = args;
+  if (option === '-c') return convertText(args.slice(1));
+  if (!/^-[ft]$/.test(option)) return args.some(isOption) ? undefined : args;
+  return /^[\w.:-]+(?:\/\/(?:IGNORE|TRANSLIT))?$/.test(encoding) ? convertText(rest) : undefined;
 }
 
 /** Reads a call such as "pdftotext -layout a.pdf -", which would write a file without the last word. */
@@ -185,10 +197,12 @@ export async function listReadFiles(
     const matches = await Promise.all(
       patterns.flatMap((pattern) => Array.from(folders, (place) => findMatches(pattern, place))),
     );
-    const named = [...operands, ...sources].flatMap((name) =>
+    const program = call.words[0]!.value;
+    const isNamed = program !== 'find' && operands.length > 0;
+    const own = listers.has(program) && !isNamed ? ['.'] : [];
+    const named = [...operands, ...sources, ...own].flatMap((name) =>
       Array.from(folders, (place) => path.resolve(place, name)),
     );
-    const program = call.words[0]!.value;
     const isSearch = program === 'grep' && call.words.some(({ value }) => /^-\w*r/.test(value));
     // Of two folders, "diff" compares the files. Without a file, "grep -r" searches the folder that it runs in.
     const roots = [...(isSearch ? folders : []), ...named, ...matches.flat()];
@@ -196,7 +210,7 @@ export async function listReadFiles(
       isSearch || program === 'diff' ? await Promise.all(roots.map((root) => listBelow(root))) : [];
     for (const file of [...named, ...matches.flat(), ...searched.flat()]) {
       const target = file && (await files.resolve(file).catch(() => undefined));
-      if (!target || !isOpen(target)) return undefined;
+      if (!target || !(isMove || isOpen(target))) return undefined;
       read.add(target);
       if (isMove) folders.add(target);
     }
