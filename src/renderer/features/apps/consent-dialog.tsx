@@ -2,7 +2,8 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { formatSize } from '#renderer/platform/locale/format.ts';
 import { InstallPreviewDialog } from '#renderer/platform/market/install-preview-dialog.tsx';
 import type { AppAccess } from '#shared/apps/access.ts';
-import type { AppOrigin, SelectedAppPackage } from '#shared/apps/installed-apps.ts';
+import { describeReplaced } from '#shared/apps/describe-replaced.ts';
+import type { AppOrigin } from '#shared/apps/installed-apps.ts';
 import { AppAccessList } from './app-access.tsx';
 
 /** What the user agrees to when they install or update an application. */
@@ -47,7 +48,7 @@ export function ConsentDialog({ consent }: { consent: Consent }) {
         sizeBytes === undefined ? null : t('apps.detail.size', { size: formatSize(sizeBytes) }),
       ]}
       warning={originVerification && describeOrigin(originVerification, consent.replacesOfficial)}
-      replaces={describeReplaced(consent)}
+      replaces={describeReplaced(consent, t)}
       action={consent.isUpdate ? t('market.update') : undefined}
       isBusy={consent.isBusy ?? false}
       error={consent.error}
@@ -58,25 +59,6 @@ export function ConsentDialog({ consent }: { consent: Consent }) {
       <AppAccessList access={consent.access} known={consent.known} />
     </InstallPreviewDialog>
   );
-}
-
-/** Says for which other application the user could take this one, or whose data it gets. */
-export function describeReplaced({
-  installedName,
-  installedVersion,
-  findsData,
-  hasNamesake,
-}: Pick<SelectedAppPackage, 'installedName' | 'installedVersion' | 'findsData' | 'hasNamesake'>):
-  | string
-  | undefined {
-  const texts = [
-    hasNamesake && t('apps.install.hasNamesake'),
-    installedName !== undefined &&
-      installedVersion !== undefined &&
-      t('apps.install.replaces', { name: installedName, version: installedVersion }),
-    findsData && t('apps.install.findsData'),
-  ];
-  return texts.filter(Boolean).join(' ') || undefined;
 }
 
 /** Returns why the user should hesitate, if there is a reason. */

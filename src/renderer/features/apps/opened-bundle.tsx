@@ -6,12 +6,13 @@ import { toast } from '#renderer/platform/design/toast.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import { useSubscription } from '#renderer/platform/rpc/use-subscription.ts';
+import { describeReplaced } from '#shared/apps/describe-replaced.ts';
 import { describeAppAccess } from '#shared/apps/access.ts';
 import type { OpenedBundle, OpenedBundleItem } from '#shared/apps/installed-apps.ts';
 import { describeAccess } from './app-access.tsx';
 import { useRefreshApps } from './app-operations.ts';
 import { appFailureText } from './app-texts.ts';
-import { describeOrigin, describeReplaced } from './consent-dialog.tsx';
+import { describeOrigin } from './consent-dialog.tsx';
 import { usePackageName } from './use-apps.ts';
 
 /** Asks about packages that were opened together outside this program. */
@@ -160,7 +161,7 @@ function BundleItem({ item, isChosen, isDisabled, onChange }: BundleItemProps) {
     );
   }
   const { manifest, toolPageServers, version } = selected;
-  const replaced = describeReplaced(selected);
+  const replaced = describeReplaced(selected, t);
   const warning = describeOrigin(selected.originVerification, selected.replacesOfficial);
   return (
     <li>

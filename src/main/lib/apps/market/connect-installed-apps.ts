@@ -11,6 +11,7 @@ import {
 } from '../packages/management/package-management.ts';
 import { describeAppAccess } from '#shared/apps/access.ts';
 import { nameOfApp } from '#shared/apps/app-name.ts';
+import { describeReplaced, type ReplacedApp } from '#shared/apps/describe-replaced.ts';
 import {
   type AppPackageManagementBinding,
   toAppPackageManagement,
@@ -20,6 +21,7 @@ import { connectAppsHost } from './apps-platform.ts';
 import type { AppsHost } from './identity-apps.ts';
 import { getNkappAdmission } from './platform-gate.ts';
 import { AppsError } from './public-error.ts';
+import { findReplaced } from './selected-package.ts';
 
 interface InstalledApps extends Pick<
   AppsHost,
@@ -55,10 +57,15 @@ export function connectInstalledApps({
       if (!getNkappAdmission().read().userAppsEnabled) throw new AppsError('apps-disabled');
     },
     verifyOrigin: verifyPackageOrigin,
-    confirmOrigin: (inspection, { origin }, { appId: callerId }) =>
-      callerId === undefined
-        ? askAboutOrigin(inspection)
-        : askAboutInstallation(inspection, nameOf(callerId), origin === 'official'),
+    async confirmOrigin(inspection, { origin }, { appId: callerId }) {
+      if (callerId === undefined) return askAboutOrigin(inspection);
+      const { manifest } = inspection;
+      const { items } = lifecycle.managementSnapshot;
+      const isInstalled = items.some(({ appId }) => appId === manifest.id);
+      const findsData = !isInstalled && (await packages.hasData(manifest.id));
+      const replaced = findReplaced(manifest, items, findsData);
+      return askAboutInstallation(inspection, nameOf(callerId), origin === 'official', replaced);
+    },
     confirmRemoval: async (appId, { appId: callerId = appId }) =>
       askAboutRemoval(nameOf(appId), nameOf(callerId)),
     log: createCategoryLogger('AppPackages'),
@@ -87,6 +94,7 @@ function askAboutInstallation(
   { manifest, rawManifest, toolPageServers }: PackageInspection,
   caller: string,
   isOfficial: boolean,
+  replaced: ReplacedApp,
 ): Promise<boolean> {
   const access = describeAppAccess(rawManifest, toolPageServers).map((item) =>
     'names' in item
@@ -96,8 +104,9 @@ function askAboutInstallation(
   const detail = [
     t('apps.manage.install', { caller }),
     ...access.map((text) => `• ${text}`),
-    ...(isOfficial ? [] : [t('apps.install.unofficial')]),
-  ];
+    describeReplaced(replaced, t),
+    !isOfficial && t('apps.install.unofficial'),
+  ].filter(Boolean);
   const action = t(isOfficial ? 'apps.manage.install.action' : 'apps.install.anyway');
   const title = t('apps.install.title', { name: nameOfApp(manifest, getLanguage()) });
   return askInDialog({ title, text: detail.join('\n'), action });

@@ -1,6 +1,8 @@
 import { getLanguage } from '#main/lib/desktop/language.ts';
 import { type NamedApp, nameOfApp } from '#shared/apps/app-name.ts';
+import type { ReplacedApp } from '#shared/apps/describe-replaced.ts';
 import type { SelectedAppPackage } from '#shared/apps/installed-apps.ts';
+import type { PackageInspection } from '../packages/inspect.ts';
 import type { ManagementItem } from '../packages/lifecycle/catalogs.ts';
 import type {
   NkappPackageManagementService,
@@ -10,10 +12,7 @@ import type {
 import type { OperationResult } from './app-operations.ts';
 import { AppsError } from './public-error.ts';
 
-/**
- * Says what a package is that the user has chosen, and what it would replace. `findsData` says that an application which was
- * removed has left data for it.
- */
+/** Says what a package is that the user has chosen, and what it would replace. */
 export function describeSelected(
   staged: StagedPackage,
   items: readonly ManagementItem[],
@@ -22,8 +21,6 @@ export function describeSelected(
   const { appId, version } = staged.package;
   const { inspection, originVerification } = staged;
   const installed = items.find((app) => app.appId === appId);
-  const name = readableName(inspection.manifest);
-  const hasNamesake = items.some((app) => app.appId !== appId && readableName(app) === name);
   return {
     token: staged.token,
     archiveSha256: staged.archiveSha256,
@@ -32,15 +29,34 @@ export function describeSelected(
     manifest: inspection.rawManifest,
     toolPageServers: inspection.toolPageServers,
     originVerification,
+    ...findReplaced(inspection.manifest, items, findsData),
+    ...(installed && {
+      installedRevision: installed.revision,
+      replacesOfficial:
+        installed.originVerification?.origin === 'official' &&
+        originVerification.origin !== 'official',
+    }),
+  };
+}
+
+/**
+ * Returns for which other application users could take this one, or whose data it gets. `findsData` says that one which was
+ * removed has left data for it.
+ */
+export function findReplaced(
+  manifest: PackageInspection['manifest'],
+  items: readonly ManagementItem[],
+  findsData: boolean,
+): ReplacedApp {
+  const installed = items.find((app) => app.appId === manifest.id);
+  const name = readableName(manifest);
+  const hasNamesake = items.some((app) => app.appId !== manifest.id && readableName(app) === name);
+  return {
     ...(findsData && { findsData }),
     ...(hasNamesake && { hasNamesake }),
     ...(installed && {
       installedVersion: installed.version,
       installedName: nameOfApp(installed, getLanguage()),
-      installedRevision: installed.revision,
-      replacesOfficial:
-        installed.originVerification?.origin === 'official' &&
-        originVerification.origin !== 'official',
     }),
   };
 }
