@@ -13,6 +13,7 @@ import { onDashboardChanged, takeShownDashboard } from './dashboard-changes.ts';
 import { DashboardService } from './dashboard-service.ts';
 import { createDashboardTool, type RefreshChange } from './dashboard-tool.ts';
 import { LocalDashboardRepository } from './storage/repository.ts';
+import { writeDashboardSource } from './storage/snapshots.ts';
 
 const chat = { chatId: 'chat', subChatId: 'sub' };
 const table = {
@@ -227,6 +228,26 @@ test('a refresh runs the script that has made the dashboard, until a block has c
   const renewed = await call({ operation: 'refresh', id });
   expect(renewed).toMatchObject({ recipe: 'All orders', blocks: ['Orders', 'text'] });
   expect(renewed.next).not.toContain('node');
+});
+
+test('copies a page into no place and with no file that other programs obey', async () => {
+  const { call, directory } = setUp();
+  const page = path.join(directory, 'Sales/page');
+  const content = { blocks: [{ type: 'text' as const, text: 'Hello' }] };
+  await writeDashboardSource(page, { name: 'Plan', content });
+  const manifest = JSON.stringify({ name: 'Plan', entry: 'index.html' });
+  const files = { 'manifest.json': manifest, 'index.html': '', HEAD: '', config: '', '.envrc': '' };
+  for (const [name, text] of Object.entries(files)) writeFileSync(path.join(page, name), text);
+  const { dashboard_id: id } = await call({ operation: 'create', dir: 'page' });
+  for (const out of ['.git', '.vscode/tasks']) {
+    expect(await call({ operation: 'fetch', id, out })).toMatchObject({ isError: true });
+  }
+  expect(await call({ operation: 'fetch', id, out: 'copy' })).toMatchObject({ ok: true });
+  expect(readdirSync(path.join(directory, 'Sales/copy'))).toEqual([
+    'data',
+    'index.html',
+    'manifest.json',
+  ]);
 });
 
 test('plans a refresh only if the user agrees', async () => {

@@ -4,10 +4,10 @@ import { trimTextEnd } from '#shared/trim-text.ts';
 const maxNameLength = 120;
 const maxExtensionLength = 20;
 
-/** Returns a name that every file system accepts, with its extension. */
+/** Returns a name that every file system accepts, with its extension. It never hides the file, which other programs might obey. */
 export function sanitizeFileName(name: string): string {
   const plain = name.replaceAll(/[/\\:*?"<>|\p{Cc}\p{Cf}]/gu, '_').replaceAll(/\s+/g, ' ');
-  const clean = trimTextEnd(plain, /[. ]/).trim();
+  const clean = trimTextEnd(plain, /[. ]/).trim().replace(/^\.+/, '_');
   if (!clean) return 'download';
   const ending = path.extname(clean);
   // A long name can have a dot in the middle of a sentence.

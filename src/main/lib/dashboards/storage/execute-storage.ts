@@ -142,7 +142,11 @@ async function resolvePaths(
     // A relative path would depend on the folder in which the application was started.
     const isUsable = path.isAbsolute(given) && !given.includes('\0');
     const real = isUsable ? await resolveJudgedPath(given).catch(() => undefined) : undefined;
-    if (real && roots.some((root) => isPathInside(root, real))) return real;
+    const isOpen = (root: string, target: string): boolean =>
+      isPathInside(root, target) &&
+      // Other programs run what hidden folders hold, or take settings from it.
+      (code === 'invalid_artifact' || !/(?:^|[\\/])\./.test(path.relative(root, target)));
+    if (real && roots.some((root) => isOpen(root, real))) return real;
     const message = isUsable ? '目录必须位于当前任务的工作目录内' : '目录必须是绝对路径';
     throw new DashboardStorageError(code, message);
   };

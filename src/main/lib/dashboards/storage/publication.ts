@@ -100,9 +100,14 @@ export async function stageJson(
   }
 }
 
+/** Returns false for hidden files and those without an ending. A page needs none, and Git would take settings from some. */
+function isPageFile(file: string): boolean {
+  return !/(?:^|\/)\./.test(file) && path.extname(file) !== '';
+}
+
 /**
- * Copies what a folder publishes to a new one, without the application's own files. `convert` may replace a file's
- * content. Returns the copied files.
+ * Copies what a folder publishes to a new one, without the application's own files and those that no page has. `convert` may
+ * replace a file's content. Returns the copied files.
  */
 export async function stageArtifact(
   source: string,
@@ -116,7 +121,7 @@ export async function stageArtifact(
     throw await toStorageError(error, source, code);
   });
   const files = Array.from(found, ([file, size]) => ({ path: file, size })).filter(
-    (file) => !isHostPath(file.path),
+    (file) => !isHostPath(file.path) && isPageFile(file.path),
   );
   const total = files.reduce((sum, { size }) => sum + size, 0);
   if (files.length > maxFiles || total > maxTotalBytes) throw limitExceeded();
