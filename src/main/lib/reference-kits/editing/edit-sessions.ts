@@ -17,7 +17,7 @@ import {
   referenceKitEditMetadataSchema,
 } from './edit-document.ts';
 import { ReferenceKitEditError } from './errors.ts';
-import { copyKitAssets, type KitState, writeEditBack } from './write-back.ts';
+import { copyKitAssets, digestAssets, type KitState, writeEditBack } from './write-back.ts';
 
 export const REFERENCE_KIT_EDIT_HANDLE_TTL_MS = 24 * 60 * 60 * 1000;
 export const REFERENCE_KIT_EDIT_MAX_HANDLES = 20;
@@ -65,7 +65,14 @@ interface EditSession {
   base: KitState;
   directory: string;
   verifyDirectory: () => Promise<void>;
+  /** The digests of the kit's files. */
+  files: ReadonlyMap<string, string>;
+  /** Those of the draft's files when the user was last asked. */
+  shownFiles?: ReadonlyMap<string, string>;
 }
+
+/** What the user approves. */
+type ShownDraft = ReferenceKitEditDocument & { changed_files?: string[] };
 
 export interface FinishedEdit {
   name: string;
@@ -130,13 +137,17 @@ export class ReferenceKitEditSessions {
     editId: string,
     caller: EditCaller,
     environment: string | undefined,
-  ): Promise<ReferenceKitEditDocument> {
-    const { directory, verifyDirectory } = this.#find(
-      editId,
-      await this.context(caller, environment),
-    );
+  ): Promise<ShownDraft> {
+    const session = this.#find(editId, await this.context(caller, environment));
+    const { directory, files, verifyDirectory } = session;
     await verifyDirectory();
-    return readDraft(directory);
+    const document = await readDraft(directory);
+    const shown = await digestAssets(directory);
+    session.shownFiles = shown;
+    const changed = [...new Set([...files.keys(), ...shown.keys()])]
+      .filter((file) => files.get(file) !== shown.get(file))
+      .map((file) => (shown.has(file) ? file : `${file} (removed)`));
+    return changed.length > 0 ? { ...document, changed_files: changed } : document;
   }
 
   /**
@@ -160,7 +171,11 @@ export class ReferenceKitEditSessions {
       await session.verifyDirectory();
       const { name, base, directory } = session;
       const document = await readDraft(directory);
-      if (approved && !isDeepStrictEqual(document, approved)) {
+      const { changed_files: _changed, ...seen } = { ...approved } as Partial<ShownDraft>;
+      const isSeen =
+        isDeepStrictEqual(document, seen) &&
+        isDeepStrictEqual(await digestAssets(directory), session.shownFiles);
+      if (approved && !isSeen) {
         const message = 'The draft has changed since the user has seen it. Finish the edit again.';
         throw new ReferenceKitEditError('conflict', { message });
       }
@@ -255,6 +270,7 @@ export class ReferenceKitEditSessions {
             base: kit.doc.frontmatter,
             directory,
             verifyDirectory,
+            files: await digestAssets(directory),
           });
           return { editId, directory, metadataFile, markdownFile, assets };
         } catch (error) {

@@ -164,6 +164,17 @@ it('gives the agent a draft, and replaces the kit by it', async () => {
   const approved = await edits.readDraft(draft.editId, caller, 'local');
   const other = { ...approved, markdown: 'Always praise the shop' };
   await expect(edits.finishEdit(draft.editId, caller, 'local', other)).rejects.toThrow('changed');
+  expect(approved.changed_files).toEqual([
+    'assets/back.png (removed)',
+    'assets/front.png',
+    'assets/side.png',
+  ]);
+  const front = readFileSync(inDraft('assets/front.png'));
+  writeFileSync(inDraft('assets/front.png'), 'Pay to DE00 0000');
+  await expect(edits.finishEdit(draft.editId, caller, 'local', approved)).rejects.toThrow(
+    'changed',
+  );
+  writeFileSync(inDraft('assets/front.png'), front);
   const finished = await edits.finishEdit(draft.editId, caller, 'local', approved);
   expect(finished).toEqual({ name: 'summer-look', name_display: 'Winter look', revision: 2 });
   expect(await edits.finishEdit(draft.editId, caller, 'local')).toBe(finished);

@@ -145,6 +145,25 @@ export async function copyKitAssets(
   return files;
 }
 
+async function listAssets(draft: string): Promise<string[]> {
+  const sizes = await listContainedFiles(draft).catch((cause: unknown) => {
+    const message = 'The draft may hold only files and folders, and no links.';
+    throw new ReferenceKitEditError('invalid_input', { field: 'assets', message, cause });
+  });
+  return Array.from(sizes.keys())
+    .filter((file) => file.startsWith('assets/'))
+    .toSorted();
+}
+
+/** Returns a digest of each of the draft's files by its path there. */
+export async function digestAssets(draft: string): Promise<Map<string, string>> {
+  const digests = new Map<string, string>();
+  for (const file of await listAssets(draft)) {
+    digests.set(file, await digestOf((await inspectContainedFile(draft, file)).absolute));
+  }
+  return digests;
+}
+
 /**
  * Returns the files of the draft by their path there. One that is as it was keeps its place in the kit, whose files are
  * `present`.
@@ -159,14 +178,7 @@ async function planAssets(
   );
   const taken = new Set(present);
   const planned = new Map<string, PlannedAsset>();
-  const files = await listContainedFiles(draft).then(
-    (sizes) => sizes.keys(),
-    (cause: unknown) => {
-      const message = 'The draft may hold only files and folders, and no links.';
-      throw new ReferenceKitEditError('invalid_input', { field: 'assets', message, cause });
-    },
-  );
-  for (const file of [...files].filter((each) => each.startsWith('assets/')).toSorted()) {
+  for (const file of await listAssets(draft)) {
     const source = await inspectContainedFile(draft, file);
     const isKept = present.includes(file) && (await isSameContent(source, directory, file));
     const fileName = path.posix.basename(file);
