@@ -35,6 +35,8 @@ function findNewModules(loaded: readonly string[]): string[] {
 
 describe('on a new device', () => {
   const device = new Device();
+  // With the options and variables that users have.
+  device.savesProcessorTime = false;
   device.variables = { LANG: 'zh_CN.UTF-8' };
   beforeAll(() => device.startApplication());
   afterAll(() => device.dispose());
