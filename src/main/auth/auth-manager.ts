@@ -223,7 +223,6 @@ export class AuthManager extends IdentitySwitching {
 
   /** Opens the transition of a sign-in attempt, which makes every earlier attempt stale. */
   beginLoginTransition(): TransitionTicket {
-    this.abortIdentitySwitch();
     this.localAuthRevision += 1;
     return this.localIdentity.beginTransition('auth');
   }

@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { chooseIdentity, createTestAuthManager, signInTestAccount } from '#test/account.ts';
 import { eventually } from '#test/eventually.ts';
@@ -65,6 +65,29 @@ describe('switching the identity', () => {
     respond();
     expect(await outcome).toMatchObject({ message: 'identity switch was superseded' });
     expect(manager.getLocalIdentityStatus().state).toBe('signed_out');
+  });
+
+  it('is superseded by a sign-in that was waiting for the user', async () => {
+    const backend = await startTestBackend();
+    onTestFinished(() => backend.close());
+    let authUrl = '';
+    const browser = async (url: string): Promise<void> => void (authUrl = url);
+    const manager = createTestAuthManager({ backend, browser });
+    await manager.startBrowserLogin();
+    await chooseIdentity(backend)(authUrl);
+    await manager.waitForLogin();
+
+    await manager.startBrowserLogin();
+    const path = '/biz/user/v1/access-status';
+    const respond = backend.faultInjector.hold({ path });
+    const outcome = manager.switchIdentity(organization).catch((error: unknown) => error);
+    await eventually(() => backend.faultInjector.received.map((sent) => sent.path)).toContain(path);
+    await chooseIdentity(backend, 'robin')(authUrl);
+    await manager.waitForLogin();
+    const user = manager.getUser();
+    respond();
+    expect(await outcome).toMatchObject({ message: 'identity switch was superseded' });
+    expect(manager.getUser()).toEqual(user);
   });
 
   it('needs a complete identity', () => {

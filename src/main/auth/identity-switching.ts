@@ -66,6 +66,12 @@ export abstract class IdentitySwitching extends IdentityLookups {
     this.#running?.abort(superseded());
   }
 
+  /** Ends a running switch too, because it began in the previous session, which may be somebody else's. */
+  protected override commit(...change: Parameters<IdentityLookups['commit']>): void {
+    this.abortIdentitySwitch();
+    super.commit(...change);
+  }
+
   async #obtainToken(
     target: RequestedIdentity,
     controller: AbortController,
