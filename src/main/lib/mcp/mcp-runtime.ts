@@ -221,7 +221,11 @@ export class McpRuntime {
     const { identity, log } = this.#deps;
     const disposals = [
       bindIdentityConnectorStorageLifecycle(identity, this.identityConnectorConfigOwner, log),
-      onIdentityChanged(identity, (scope) => this.#switchIdentity(scope)),
+      onIdentityChanged(
+        identity,
+        (scope) => this.#switchIdentity(scope),
+        (isPaused) => !isPaused && this.#retryRefused(),
+      ),
       identity.onLocalIdentityStatusChanged(() => {
         // A renewed or confirmed sign-in can change what the account may use.
         this.reloadMcpAdaptor();
@@ -324,6 +328,13 @@ export class McpRuntime {
   #connect(scope: LocalIdentityScope): void {
     this.#logFailure(businessAdmission.run(() => this.reloadAdmittedMcpAdaptor(scope)));
     this.#logFailure(businessAdmission.run(() => this.#generations.publish(scope)));
+  }
+
+  /** Connects the connectors that were refused without the account's own token, which is valid again. */
+  #retryRefused(): void {
+    const { scope } = this.#deps.identity.getLocalIdentityStatus();
+    if (!scope) return;
+    this.#logFailure(businessAdmission.run(() => this.pool.instances.sync(scope, ['needs-auth'])));
   }
 
   /** Applies the connector configuration to the pool. Call it only inside admitted business work. */

@@ -85,7 +85,8 @@ async function startGateway() {
 async function startConnector() {
   const gateway = await startGateway();
   const { backend, fetch } = gateway;
-  let accountToken = backend.signIn().accessToken;
+  let accountToken: string | null = backend.signIn().accessToken;
+  const renewAccount = () => (accountToken = backend.signIn().accessToken);
   const runtime = await startTestRuntime({
     fetch,
     openSignInPage: async (url) => {
@@ -105,7 +106,7 @@ async function startConnector() {
       getLocalIdentityStatus: () => ({ scope: captureLocalIdentityScope() }) as LocalIdentityStatus,
       getAccessToken: () => accountToken,
       ensureFreshAccessToken: async () => accountToken,
-      recoverAccessTokenFromUnauthorized: async () => (accountToken = backend.signIn().accessToken),
+      recoverAccessTokenFromUnauthorized: async () => renewAccount(),
     },
     getApiBaseUrl: () => serviceOrigins.api,
     environment: () => ({}),
@@ -119,7 +120,7 @@ async function startConnector() {
       new NuvikWorkApiSession({
         config,
         fetchImpl: fetch,
-        resolveAuthManager: () => fixedToken(accountToken),
+        resolveAuthManager: () => fixedToken(accountToken!),
       }),
     getClientHeaders: () => ({}),
   });
@@ -131,7 +132,15 @@ async function startConnector() {
   });
   const config = mcpServerConfigSchema.parse(definition.defaultConfig);
   runtime.runtime.identityConnectorConfigOwner.createCustom(runtime.scope!, 'notes', config);
-  return { ...runtime, gateway, providers, hub, expireAccount: () => (accountToken = 'expired') };
+  return {
+    ...runtime,
+    gateway,
+    providers,
+    hub,
+    expireAccount: () => (accountToken = 'expired'),
+    endAccountSession: () => (accountToken = null),
+    renewAccount,
+  };
 }
 
 test('a gateway connector signs in at its provider, and parallel calls renew an expired token once', async () => {
@@ -183,6 +192,22 @@ test('a provider that is unavailable costs no sign-in, and one that refuses the 
   expect(await call()).toContain('authorization has expired');
   await waitFor('notes', 'needs-auth');
   expect(runtime.credentials.get(scope!, connectorId)).toBeUndefined();
+});
+
+test('a connector that lost the account with a call is back when the user has signed in again', async () => {
+  const { waitFor, runtime, scope, openSession, setPaused, endAccountSession, renewAccount } =
+    await startConnector();
+  await waitFor('notes', 'needs-auth');
+  await runtime.pool.startAuth(scope!, 'notes');
+  await waitFor('notes', 'connected');
+  endAccountSession();
+  const call = { name: 'notes__echo', arguments: { text: 'hello' } };
+  expect(await openSession().request('tools/call', call)).toContain('"isError":true');
+  setPaused(true);
+  renewAccount();
+  setPaused(false);
+  await waitFor('notes', 'connected');
+  expect(await openSession().request('tools/call', call)).toContain('hello');
 });
 
 test('a repeated sign-in that fails costs no token', async () => {

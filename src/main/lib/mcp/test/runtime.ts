@@ -53,6 +53,7 @@ export async function startTestRuntime({
   const policyChanged = new Emitter();
   let blockedSources: string[] = [];
   let scope: LocalIdentityScope | undefined = testIdentityScope();
+  let isPaused = false;
   onTestFinished(followTestIdentity(() => scope));
   const builtinTools = new BuiltinToolRegistry();
   const configFile = path.join(temporaryDirectory(), 'mcp-adaptor.config');
@@ -73,7 +74,7 @@ export async function startTestRuntime({
     getUserId: () => 'user',
     builtinTools,
     identity: {
-      getLocalIdentityStatus: () => ({ scope }),
+      getLocalIdentityStatus: () => (isPaused ? { pausedScope: scope } : { scope }),
       onLocalIdentityStatusChanged: identityChanged.on,
     },
     getPolicyIdentity: () => policyIdentity,
@@ -118,6 +119,11 @@ export async function startTestRuntime({
     },
     signInAs: (name: string | undefined): void => {
       scope = name === undefined ? undefined : testIdentityScope(name);
+      identityChanged.emit();
+    },
+    /** Pauses the identity, as when its session has ended, or lets it continue. */
+    setPaused: (next: boolean): void => {
+      isPaused = next;
       identityChanged.emit();
     },
     /** Resolves when the connector has that status. */
