@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
+import { request as requestSecurely } from 'node:https';
 import { connect } from 'node:net';
 import { connect as connectSecurely } from 'node:tls';
 import { expect, onTestFinished, test } from 'vitest';
@@ -28,6 +29,24 @@ test('nobody keeps a connection without sending a request', async () => {
     return new Promise((resolve) => socket.once('close', resolve));
   });
   expect(await Promise.all(closed)).toHaveLength(3);
+});
+
+test('a server that has closed is finished with every response', async () => {
+  const certificates = await loadCertificates(temporaryDirectory(), ['page.test']);
+  const closed: string[] = [];
+  const handle: ServerOptions['handle'] = async ({ url = '' }, response) => {
+    response.once('close', () => closed.push(url)).write('The first half');
+  };
+  const server = await listen({ certificates, preferredPort: 0, handle });
+  const { port } = server;
+  const { authority: ca, clientIdentity: key } = certificates;
+  const options = { host: '127.0.0.1', port, servername: 'page.test', ca, cert: key, key };
+  for (const send of [request, requestSecurely]) {
+    const [response] = (await once(send(options).end(), 'response')) as [IncomingMessage];
+    response.on('error', () => {}).resume();
+  }
+  await server.close();
+  expect(closed).toHaveLength(2);
 });
 
 test('a website whose name resolves to this computer reads no page', async () => {

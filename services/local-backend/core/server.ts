@@ -21,6 +21,7 @@ export interface ServerOptions {
 
 export interface RunningServer {
   port: number;
+  /** Breaks off all requests. Resolves once their handlers know. */
   close: () => Promise<void>;
 }
 
@@ -56,11 +57,15 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
   // application needs no limits.
   for (const server of isPublic ? [secure, plain] : [plain]) server.emit('listening');
   const sockets = new Set<Socket>();
+  const track = (socket: Socket): void => {
+    sockets.add(socket);
+    socket.once('close', () => sockets.delete(socket));
+  };
+  secure.on('secureConnection', track);
 
   // Node's HTTP servers set this, too. Without it, the second of two small writes waits for up to 40 ms.
   const listener = createTcpServer({ noDelay: true }, (socket) => {
-    sockets.add(socket);
-    socket.once('close', () => sockets.delete(socket));
+    track(socket);
     socket.on('error', () => socket.destroy());
     const abandon = (): void => void socket.destroy();
     socket.setTimeout(headTimeoutMs, abandon);
@@ -89,11 +94,15 @@ export async function listen(options: ServerOptions): Promise<RunningServer> {
 
   return {
     port: (listener.address() as AddressInfo).port,
-    close: () =>
-      new Promise((resolve) => {
-        listener.close(() => resolve());
-        for (const server of [secure, plain]) server.close();
-        for (const socket of sockets) socket.destroy();
-      }),
+    async close() {
+      const closed = Array.from(
+        sockets,
+        (socket) => new Promise((done) => socket.once('close', done)),
+      );
+      closed.push(new Promise((done) => listener.close(done)));
+      for (const server of [secure, plain]) server.close();
+      for (const socket of sockets) socket.destroy();
+      await Promise.all(closed);
+    },
   };
 }
