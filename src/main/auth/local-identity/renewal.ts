@@ -5,6 +5,7 @@ import type { LocalIdentityStatus } from './local-identity-service.ts';
 interface RenewableIdentity {
   getLocalIdentityStatus(): LocalIdentityStatus;
   refreshLocalIdentityStatus(): Promise<unknown>;
+  onIdentityCalibrated(listener: () => void): Dispose;
 }
 
 const day = 24 * 60 * 60_000;
@@ -21,15 +22,26 @@ export function isRenewalDue({ state, validUntil }: LocalIdentityStatus): boolea
   return validUntil === null || validUntil - Date.now() <= LOCAL_IDENTITY_RENEWAL_WINDOW_MS;
 }
 
-/** Renews the verification before it expires, backing off after failures. */
+/**
+ * Renews the verification before it expires, and once after the start, which may have been offline. It backs off after
+ * failures.
+ */
 export function startLocalIdentityRenewal(identity: RenewableIdentity): Dispose {
+  let isConfirmed = false;
   let failures = 0;
   let nextAttempt = 0;
   let isRenewing = false;
 
+  const isDue = (): boolean => {
+    const status = identity.getLocalIdentityStatus();
+    // The organisation may have admitted the member meanwhile.
+    const isUsable = status.state === 'active' || status.state === 'access_denied';
+    return isRenewalDue(status) || (isUsable && !isConfirmed);
+  };
+
   async function renew(): Promise<void> {
     if (isRenewing) return;
-    if (!isRenewalDue(identity.getLocalIdentityStatus())) {
+    if (!isDue()) {
       failures = 0;
       nextAttempt = 0;
       return;
@@ -39,11 +51,15 @@ export function startLocalIdentityRenewal(identity: RenewableIdentity): Dispose 
     // A failure shows in the status, which decides on the back-off.
     await identity.refreshLocalIdentityStatus().catch(() => {});
     isRenewing = false;
-    failures = isRenewalDue(identity.getLocalIdentityStatus()) ? failures + 1 : 0;
+    failures = isDue() ? failures + 1 : 0;
     const backoff = { firstMs: checkInterval, maxMs: maxBackoffMs };
     nextAttempt = failures && Date.now() + backoffDelay(failures - 1, backoff);
   }
 
   const timer = setInterval(() => void renew(), checkInterval).unref();
-  return () => clearInterval(timer);
+  const stopListening = identity.onIdentityCalibrated(() => (isConfirmed = true));
+  return () => {
+    clearInterval(timer);
+    stopListening();
+  };
 }
