@@ -33,6 +33,7 @@ async function setUp(identity = 'local') {
   const notices: string[] = [];
   const events: string[] = [];
   const loaded = new Emitter();
+  const answered = new Emitter<string>();
   const page = {
     isLoading: false,
     onLoaded: loaded.on,
@@ -41,7 +42,11 @@ async function setUp(identity = 'local') {
   const window = { isClosed: false, onClosed: new Emitter().on, page } as unknown as ShellWindow;
   const services = createAccountServices({
     manager,
-    fetch: backend.fetch,
+    async fetch(...request) {
+      const response = await backend.fetch(...request);
+      answered.emit(new URL(response.url).pathname);
+      return response;
+    },
     createConfig: createApiConfigFor,
     openApiBaseOverride: () => serviceOrigins.api,
     premiumContextPath: () => undefined,
@@ -62,7 +67,7 @@ async function setUp(identity = 'local') {
   const refreshFullConfig = vi.fn<() => Promise<unknown>>(async () => 'updated');
   const start = (): void => onTestFinished(services.start({ refreshFullConfig }));
   const sent = (path: string) => backend.faultInjector.received.filter((r) => r.path === path);
-  const world = { notices, events, page, loaded, refreshFullConfig };
+  const world = { notices, events, page, loaded, answered, refreshFullConfig };
   return { ...account, ...services, ...world, start, sent };
 }
 
@@ -315,6 +320,21 @@ describe('a device that the organisation does not trust', () => {
     const late = parseRequestObject({ id, status: 'pending' });
     if (late) gate.applyRequestView(late);
     expect([late?.id, state()]).toEqual([id, 'approved']);
+    gate.dispose();
+  });
+
+  it('is approved also if the result arrives before the answer to the request', async () => {
+    const { backend, trustedDevice: gate, answered, state } = await setUpDenied();
+    const results: Promise<boolean>[] = [];
+    answered.on((path) => {
+      if (!path.endsWith('/requests')) return;
+      const { id } = backend.accountSettings.get('local-harbour').deviceRequests.device!;
+      const result = JSON.stringify({ request_id: id, status: 'approved' });
+      results.push(gate.handleTrustedDeviceRequestResult(result));
+    });
+    await gate.submitRequest();
+    expect(await Promise.all(results)).toEqual([true]);
+    expect(state()).toBe('approved');
     gate.dispose();
   });
 

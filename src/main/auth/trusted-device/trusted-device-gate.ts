@@ -43,6 +43,8 @@ export class TrustedDeviceGate {
   #terminalRequestId: string | undefined;
   #verifiedGeneration: number | undefined;
   #approvalRetry: { requestId: string; controller: AbortController } | undefined;
+  /** The latest submission of a request. Its result may be pushed before its answer arrives. */
+  #submission: Promise<unknown> = Promise.resolve();
 
   constructor(deps: TrustedDeviceGateDeps) {
     this.#deps = deps;
@@ -78,7 +80,13 @@ export class TrustedDeviceGate {
   }
 
   /** Asks the administrators to approve this device. */
-  async submitRequest(): Promise<void> {
+  submitRequest(): Promise<void> {
+    const submission = this.#submit();
+    this.#submission = submission.catch(() => {});
+    return submission;
+  }
+
+  async #submit(): Promise<void> {
     const { api, telemetry, collectDeviceInfo } = this.#deps;
     const context = captureTrustedDeviceRequestContext(this.#deps);
     if (!context) throw new AuthError('UNAUTHORIZED', 'identity is unavailable');
@@ -137,6 +145,7 @@ export class TrustedDeviceGate {
     if (result === undefined)
       log.warn('Trusted device request_result param not parseable, ignored');
     if (!isRecord(result)) return true;
+    await this.#submission;
     const { request_id: id, status } = result;
     if (!id || id !== readTrustedDeviceRequestId(this.#accountId)) {
       log.debug('Trusted device request_result ignored (id mismatch)');
@@ -151,6 +160,7 @@ export class TrustedDeviceGate {
 
   /** Reads the reviewed request, if this device made one. Returns false if that has to be tried again. */
   async handleTrustedDeviceRequestReviewed(): Promise<boolean> {
+    await this.#submission;
     return !readTrustedDeviceRequestId(this.#accountId) || this.#confirmReview();
   }
 
