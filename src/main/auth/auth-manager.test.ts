@@ -228,6 +228,31 @@ it('drops a calibration result that arrives after another user signed in', async
   expect(manager.getUser()).toMatchObject({ name: 'Robin' });
 });
 
+it('admits a member whose seat was granted during a verification', async () => {
+  const backend = await startBackend();
+  backend.accountSettings.update('local-harbour', { hasSeat: false });
+  let isHolding = false;
+  let release: (() => void) | undefined;
+  const fetch: TestBackend['fetch'] = async (...request) => {
+    const response = await backend.fetch(...request);
+    if (!isHolding || !response.url.endsWith('/access-status')) return response;
+    isHolding = false;
+    await new Promise<void>((resolve) => (release = resolve));
+    return response;
+  };
+  const browser = chooseIdentity(backend, 'local-harbour');
+  const manager = createTestAuthManager({ backend: { fetch }, browser });
+  await signIn(manager);
+  isHolding = true;
+  void manager.refreshLocalIdentityStatus();
+  await eventually(() => release).toBeDefined();
+  backend.accountSettings.update('local-harbour', { hasSeat: true });
+  const refreshing = manager.refreshAccess();
+  release?.();
+  expect(await refreshing).toBe(true);
+  expect(manager.getLocalIdentityStatus().state).toBe('active');
+});
+
 it('follows the account to another team, and withholds tokens while access is denied', async () => {
   const { backend, manager } = await signInTestAccount('local-harbour');
   const scope = captureLocalIdentityScope();

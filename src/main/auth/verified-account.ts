@@ -98,8 +98,12 @@ export abstract class VerifiedAccount extends AccountTokens {
 
   /** Asks whether the user's organisation admits them now. Returns false if there was no answer. */
   async refreshAccess(): Promise<boolean> {
+    const reason = 'seat-changed';
     try {
-      return (await this.#calibrate({ reason: 'seat-changed' })) === 'success';
+      // A verification that is under way may have been answered before the organisation decided.
+      const isAsking = this.#calibrations.isRunning(this.#calibrationKey);
+      if (isAsking) await this.#calibrate({ reason }).catch(() => {});
+      return (await this.#calibrate({ reason })) === 'success';
     } catch (error) {
       const failure = { code: errorCode(error), error: errorMessage(error) };
       this.#deps.log.warn("Failed to read the organisation's decision", failure);
