@@ -82,6 +82,31 @@ test('a second sign-in replaces the first, and a switched-off connector can be s
   expect(token()?.accessToken).toBe('');
 });
 
+test('a sign-in connects also while the server is still refusing the connection without one', async (context) => {
+  let isHolding = false;
+  let release: (() => void) | undefined;
+  const { runtime, scope, signIn, client, token } = await addConnector(
+    context,
+    openSignInPage,
+    async (...request) => {
+      const response = await fetch(...request);
+      if (!isHolding || response.status !== 401) return response;
+      isHolding = false;
+      await new Promise<void>((resolve) => (release = resolve));
+      return response;
+    },
+  );
+  await signIn();
+  isHolding = true;
+  const signedOut = runtime.pool.clearAuth(scope!, name);
+  await eventually(() => release).toBeDefined();
+  const signedIn = signIn();
+  await eventually(() => token()?.accessToken).toBeTruthy();
+  release?.();
+  expect([await signedIn, await signedOut]).toEqual([true, undefined]);
+  expect(client().status).toBe('connected');
+});
+
 test('a repeated sign-in stays in sight when the server refuses the old token', async (context) => {
   const pages: string[] = [];
   const { runtime, scope, server, signIn, client, call, token, waitFor } = await addConnector(

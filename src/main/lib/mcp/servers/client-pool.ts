@@ -66,7 +66,7 @@ export class McpClientPool {
         const record = findByName(store.catalog(scope), name);
         return record && { ...record, config: resolveConnectionConfig(record, log) };
       },
-      reconnect: (scope, name, reason) => this.reconnectOnce(scope, name, reason),
+      reconnect: (scope, name) => this.reconnect(scope, name),
     });
     this.applications = new ApplicationClients({ changed, isSuspended: () => this.#isSuspended });
     this.#calls = new UpstreamCalls({

@@ -19,7 +19,8 @@ interface Deps {
   authorizations: ServerEnvironment['authorizations'];
   /** Returns the connector with the configuration to connect from, also while it is switched off. */
   findRecord: (scope: LocalIdentityScope, name: string) => ConnectorRecord | undefined;
-  reconnect: (scope: LocalIdentityScope, name: string, reason: string) => Promise<void>;
+  /** Restarts the connector, also while it is restarting: that may have begun with other credentials. */
+  reconnect: (scope: LocalIdentityScope, name: string) => Promise<void>;
 }
 
 /** Signs users in to the connectors and out of them. */
@@ -48,7 +49,7 @@ export class ConnectorSignIns {
     const isAuthorized = await this.#tasks.run(task, signal, (attempt) =>
       this.#authorize(instance, attempt),
     );
-    if (isAuthorized) await reconnect(scope, name, 'authorized');
+    if (isAuthorized) await reconnect(scope, name);
     return isAuthorized;
   }
 
@@ -63,7 +64,7 @@ export class ConnectorSignIns {
     const record = findRecord(scope, name);
     if (!record) throw new ConnectorError('IDENTITY_CONNECTOR_NOT_FOUND');
     await authorizations?.clear(scope, record);
-    await reconnect(scope, name, 'signed-out');
+    await reconnect(scope, name);
   }
 
   /** Cancels the sign-ins of the identity's connectors that are not among `records` or have changed. */
