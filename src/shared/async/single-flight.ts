@@ -10,6 +10,11 @@ export class SingleFlight<Key, Value> {
     return started;
   }
 
+  /** Resolves when all work that is running now has ended, whatever its outcome. */
+  async whenIdle(): Promise<void> {
+    await Promise.allSettled(this.#running.values());
+  }
+
   isRunning(key: Key): boolean {
     return this.#running.has(key);
   }

@@ -244,6 +244,7 @@ export class McpRuntime {
       disposeAll(disposals);
       this.service.dispose();
       await Promise.all([this.pool.deactivateIdentity(), this.#generations.whenIdle()]);
+      await this.authorizations.finishRenewals();
     };
   }
 

@@ -44,6 +44,8 @@ export interface ConnectorAuthorizer {
   ): Promise<void>;
   /** Signs the user out. By default, the connector's stored credential is deleted. */
   clear?(scope: LocalIdentityScope, record: ConnectorRecord): Promise<void>;
+  /** Resolves when the tokens that are being renewed have been stored. */
+  whenRenewed?(): Promise<void>;
 }
 
 /** Returns the options of a request with the access token among its headers. Without a token they stay as they are. */

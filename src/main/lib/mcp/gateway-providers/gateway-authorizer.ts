@@ -117,6 +117,10 @@ export class GatewayAuthorizer implements ConnectorAuthorizer {
     this.#deps.credentials.delete(scope, record.connectorId);
   }
 
+  whenRenewed(): Promise<void> {
+    return this.#deps.tokens.whenRenewed();
+  }
+
   /** Returns the token provider that the connector names, bound to its identity and its current configuration. */
   boundTokenProvider(
     scope: LocalIdentityScope,

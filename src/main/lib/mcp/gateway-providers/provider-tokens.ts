@@ -169,6 +169,10 @@ export class GatewayProviderTokens {
     }
   }
 
+  whenRenewed(): Promise<void> {
+    return this.#refreshes.whenIdle();
+  }
+
   async #refresh(
     serverName: string,
     userId: string,

@@ -1,4 +1,5 @@
 import type { NetworkFetch } from '#main/lib/network/request-options.ts';
+import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { ConnectorRecord } from '#shared/mcp/connector.ts';
@@ -20,6 +21,8 @@ interface Deps {
 }
 
 type Scope = LocalIdentityScope;
+
+const renewalAtQuitTimeoutMs = 1500;
 
 /** Authorises every connector through the authorizer that is responsible for it. */
 export class ConnectorAuthorizations {
@@ -82,6 +85,12 @@ export class ConnectorAuthorizations {
     else this.#deps.credentials.delete(scope, record.connectorId);
   }
 
+  /** Waits a moment for running renewals, because the servers may have invalidated the old tokens already. */
+  finishRenewals(): Promise<void> {
+    const renewals = this.#list().map(async (authorizer) => authorizer.whenRenewed?.());
+    return waitAtMost(renewalAtQuitTimeoutMs, Promise.all(renewals));
+  }
+
   hasToken(scope: Scope, { connectorId }: ConnectorRecord): boolean {
     return this.#deps.credentials.hasToken(scope, connectorId);
   }
@@ -92,8 +101,10 @@ export class ConnectorAuthorizations {
   }
 
   #find(record: ConnectorRecord): ConnectorAuthorizer | undefined {
-    return [...this.#registered, this.#deps.remote].find((authorizer) =>
-      authorizer.handles(record),
-    );
+    return this.#list().find((authorizer) => authorizer.handles(record));
+  }
+
+  #list(): ConnectorAuthorizer[] {
+    return [...this.#registered, this.#deps.remote];
   }
 }

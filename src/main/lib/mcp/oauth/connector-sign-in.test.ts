@@ -107,6 +107,30 @@ test('a sign-in connects also while the server is still refusing the connection 
   expect(client().status).toBe('connected');
 });
 
+test('a renewal that the end of the application interrupts is not lost', async (context) => {
+  let isHolding = false;
+  let release: (() => void) | undefined;
+  const { signIn, call, token, changeToken, stop } = await addConnector(
+    context,
+    openSignInPage,
+    async (...request) => {
+      const response = await fetch(...request);
+      if (!isHolding || !response.url.endsWith('/token')) return response;
+      await new Promise<void>((resolve) => (release = resolve));
+      return response;
+    },
+  );
+  await signIn();
+  changeToken({ expiresAt: Date.now() - 1 });
+  const { refreshToken } = token()!;
+  isHolding = true;
+  call().catch(() => {});
+  await eventually(() => release).toBeDefined();
+  setTimeout(() => release?.(), 100);
+  await stop();
+  expect(token()!.refreshToken).not.toBe(refreshToken);
+});
+
 test('a repeated sign-in stays in sight when the server refuses the old token', async (context) => {
   const pages: string[] = [];
   const { runtime, scope, server, signIn, client, call, token, waitFor } = await addConnector(

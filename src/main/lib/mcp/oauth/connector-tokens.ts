@@ -94,6 +94,10 @@ export class ConnectorTokens {
     });
   }
 
+  whenRenewed(): Promise<void> {
+    return this.#refreshes.whenIdle();
+  }
+
   async #refresh(
     scope: Scope,
     record: ConnectorRecord,

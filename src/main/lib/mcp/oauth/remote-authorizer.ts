@@ -108,6 +108,10 @@ export class RemoteAuthorizer implements ConnectorAuthorizer {
     if (token) credentials.set(scope, record.connectorId, withoutTokens(token));
   }
 
+  whenRenewed(): Promise<void> {
+    return this.#deps.tokens.whenRenewed();
+  }
+
   async #fetchAuthorized(
     scope: LocalIdentityScope,
     record: ConnectorRecord,
