@@ -2,6 +2,7 @@ import type { CallToolResult, ReadResourceResult, Tool } from '@modelcontextprot
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { isOffered } from '../gateway/session-catalog.ts';
 import { type DisabledTools, isToolVisibleToMcpApp } from '../gateway/tool-visibility.ts';
 import type { McpClientPool } from '../servers/client-pool.ts';
 import type { PoolClient, ToolCallOptions } from '../servers/pool-client.ts';
@@ -9,7 +10,7 @@ import { isScoped } from './connector-status.ts';
 import { ConnectorServiceError } from './service-error.ts';
 
 interface Deps {
-  pool: Pick<McpClientPool, 'callTool' | 'get' | 'getConnected' | 'readResource'>;
+  pool: Pick<McpClientPool, 'callTool' | 'get' | 'readResource'>;
   getDisabledTools: (scope: LocalIdentityScope) => DisabledTools;
   log: CategoryLogger;
 }
@@ -34,7 +35,7 @@ export class ConnectorAppTools {
   }
 
   async listMcpAppTools(scope: LocalIdentityScope, name: string): Promise<Tool[]> {
-    const client = this.#requireConnected(scope, name);
+    const client = this.#requireOffered(scope, name);
     const tools = await getVisibleToolsForApp(client, this.#deps.getDisabledTools(scope));
     return tools.map(buildForwardedToolDescriptor);
   }
@@ -101,7 +102,7 @@ export class ConnectorAppTools {
     const { scope, name, toolName, args = {}, options = {} } = call;
     const { signal = new AbortController().signal, ...rest } = options;
     try {
-      const tools = await select(this.#requireConnected(scope, name));
+      const tools = await select(this.#requireOffered(scope, name));
       if (!tools.some((tool) => tool.name === toolName)) {
         const message = `MCP App tool is unavailable: ${name}.${toolName}`;
         throw new ConnectorServiceError('MCP_TOOL_NOT_FOUND', message);
@@ -121,9 +122,9 @@ export class ConnectorAppTools {
     }
   }
 
-  #requireConnected(scope: LocalIdentityScope, name: string): PoolClient {
-    const client = this.#deps.pool.getConnected(scope).find((known) => known.name === name);
-    if (client && !isScoped(client)) return client;
+  #requireOffered(scope: LocalIdentityScope, name: string): PoolClient {
+    const client = this.#deps.pool.get(scope, name);
+    if (client && isOffered(client) && !isScoped(client)) return client;
     const message = `MCP server is not connected: ${name}`;
     throw new ConnectorServiceError('MCP_SERVER_NOT_CONNECTED', message);
   }

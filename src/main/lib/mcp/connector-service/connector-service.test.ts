@@ -218,6 +218,9 @@ it('views can call only the tools that are on and meant for them', async () => {
   const call = () => appTools.callStandardMcpAppTool(scope!, 'echo', 'echo', { text: 'hi' });
   expect(JSON.stringify(await call())).toContain('You said: hi');
   expect(await appTools.listMcpAppTools(scope!, 'echo')).toHaveLength(tools.length);
+  expect(await appTools.callTool(scope!, 'echo', 'crash')).toMatchObject({ isError: true });
+  await waitFor('echo', 'failed');
+  expect(JSON.stringify(await call())).toContain('You said: hi');
 
   expect(() => service.setConnectorToolEnabled(scope!, 'echo', 'nope', false)).toThrow(
     'MCP tool not found: echo.nope',
