@@ -3,13 +3,16 @@ import { once } from 'node:events';
 import { connect, isIPv6, type Socket } from 'node:net';
 import { CodedError } from '#shared/errors.ts';
 import { isLocalHost } from './local-addresses.ts';
+import { isPublicAddress } from './public-address.ts';
 
 export interface Destination {
   host: string;
   port: number;
+  /** Set if the host must not be in the user's local network either. */
+  mustBePublic?: boolean;
 }
 
-/** Opens a TCP connection. Throws `SANDBOX_LOCAL_ADDRESS` if the host leads to this computer. */
+/** Opens a TCP connection. Throws `SANDBOX_LOCAL_ADDRESS` if the host leads to this computer, or is not as public as it must be. */
 export type OpenConnection = (destination: Destination, signal: AbortSignal) => Promise<Socket>;
 
 interface Deps {
@@ -34,8 +37,9 @@ export function createCheckedOpener({
       if (!openTunnel) throw error;
       return [];
     });
-    if (addresses.some((address) => isLocalHost(address)))
-      throw new CodedError('SANDBOX_LOCAL_ADDRESS');
+    const isRefused = (address: string): boolean =>
+      destination.mustBePublic ? !isPublicAddress(address) : isLocalHost(address);
+    if (addresses.some(isRefused)) throw new CodedError('SANDBOX_LOCAL_ADDRESS');
     if (openTunnel) return openTunnel(destination, signal);
     // The addresses that were checked are used, because a second look-up could give others.
     const checked = addresses.map((address) => ({ address, family: isIPv6(address) ? 6 : 4 }));

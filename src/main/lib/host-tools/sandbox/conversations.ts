@@ -132,10 +132,14 @@ export class SandboxConversations {
     return this.getMode(subChatId) === 'full_access';
   }
 
+  isForGuest(subChatId: string): boolean {
+    return this.#turns.get(subChatId)?.policy.requester === 'guest';
+  }
+
   /** Returns whether somebody else than the owner learns what the agent finds out in the conversation's latest turn. */
   isForOthers(subChatId: string): boolean {
-    const { requester, application } = this.#turns.get(subChatId)?.policy ?? DEFAULT_TURN_POLICY;
-    return requester === 'guest' || application !== undefined;
+    const { application } = this.#turns.get(subChatId)?.policy ?? DEFAULT_TURN_POLICY;
+    return this.isForGuest(subChatId) || application !== undefined;
   }
 
   /** Asks whoever answers the approvals of the conversation's latest turn, or the owner if there is a warning. */

@@ -14,9 +14,10 @@ import { describe, expect, onTestFinished, test, type TestContext, vi } from 'vi
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
 import { readToolAction, type ToolAction } from '#main/lib/permissions/tool-action.ts';
 import { eventually } from '#test/eventually.ts';
-import { startServer } from '#test/http-servers.ts';
+import { startProxy, startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { getVzxDebugNetworkPolicy } from '../network/network-policy.ts';
+import { createConnectionOpener } from '../network/outbound.ts';
 import { createUnprivilegedBackend } from '../test/as-user.ts';
 import { createTestSandbox, subChatId } from '../test/test-sandbox.ts';
 import { VzxLinuxBackend } from './linux-backend.ts';
@@ -484,6 +485,23 @@ os.kill(os.getppid(), signal.SIGKILL)
     await run('curl -sS http://asked.test/');
     expect((await run('curl -sS http://asked.test/')).output).toBe('Hello from asked.test');
     expect(questions).toHaveLength(2);
+  });
+
+  test('only the owner’s commands reach the local network, whatever a guest approves', async (context) => {
+    const { run, settings } = open(context);
+    const port = await startServer((_request, response) => response.end('Salaries'));
+    const upstream = await startProxy({ 'intranet.test': port });
+    settings.open = createConnectionOpener({
+      findUpstreamProxy: async () => new URL(upstream.url),
+      resolve: async () => ['192.168.1.1'],
+    });
+    const read = async (isForGuest: boolean): Promise<string> => {
+      settings.isForGuest = isForGuest;
+      settings.answers.push({ approved: true });
+      return (await run('curl -sS http://intranet.test/')).output;
+    };
+    expect(await read(false)).toBe('Salaries');
+    expect(await read(true)).toContain('VZX_NETWORK_POLICY_DENIED');
   });
 
   test('an approved download reaches the site that it names, and no other one', async (context) => {

@@ -46,6 +46,7 @@ export function getSandboxNetwork(): SandboxNetwork {
     getDebugPolicy: () =>
       getVzxDebugNetworkPolicy(getLocalOverrides().readLocalMirtOverride(namespace, key)),
     hasFullAccess: (subChatId) => sandboxConversations.hasFullAccess(subChatId),
+    isForGuest: (subChatId) => sandboxConversations.isForGuest(subChatId),
     open: createConnectionOpener({
       findUpstreamProxy: (url) => getNetworkRuntime().findProxyFor(url),
     }),

@@ -26,6 +26,8 @@ interface Deps {
   getManagedSignal: (subChatId: string) => AbortSignal | undefined;
   getDebugPolicy: () => NetworkPolicyDocument | undefined;
   hasFullAccess: (subChatId: string) => boolean;
+  /** Returns whether a guest has asked for the conversation's latest turn. */
+  isForGuest: (subChatId: string) => boolean;
   open: OpenConnection;
   /** Returns a function that asks on behalf of the conversation's current turn, even after its end. */
   captureAsk: (subChatId: string) => AskUser;
@@ -73,7 +75,10 @@ export class SandboxNetwork {
   ): Promise<LaunchResult> {
     const managed = this.#deps.getManagedSignal(run.sessionId);
     const { relayPort } = run;
-    if (!managed && !hasOwnNetwork && relayPort === undefined) return work({ signal: run.signal });
+    // A guest may approve websites, but what the user's local network shows is not theirs.
+    const mustBePublic = this.#deps.isForGuest(run.sessionId);
+    const needsProxy = managed || hasOwnNetwork || relayPort !== undefined || mustBePublic;
+    if (!needsProxy) return work({ signal: run.signal });
     const signal = managed ? AbortSignal.any([run.signal, managed]) : run.signal;
     signal.throwIfAborted();
     const ask = this.#deps.captureAsk(run.sessionId);
@@ -81,7 +86,7 @@ export class SandboxNetwork {
       open: (destination, closed) =>
         destination.host === relayHost && relayPort !== undefined
           ? openRelay(relayPort, closed)
-          : this.#deps.open(destination, closed),
+          : this.#deps.open({ ...destination, mustBePublic }, closed),
       decide: async (host, closed) => {
         if (host !== relayHost) return this.#decide(run, ask, host, closed);
         return relayPort === undefined ? 'blocked' : 'allowed';

@@ -35,6 +35,7 @@ interface Settings {
   readableRoots: string[];
   /** The user's answers, in order. A question without one is refused. */
   answers: Partial<SettledInteraction>[];
+  isForGuest: boolean;
   networkPolicy?: NetworkPolicyDocument;
   open: OpenConnection;
 }
@@ -60,6 +61,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
     workspace,
     readableRoots: [],
     answers: [],
+    isForGuest: false,
     open: createConnectionOpener({ findUpstreamProxy: async () => undefined }),
   };
   const questions: SandboxQuestion[] = [];
@@ -75,6 +77,7 @@ export function createTestSandbox(root: string, backend: SandboxBackend = new Vz
     getManagedSignal: () => managed.signal,
     getDebugPolicy: () => settings.networkPolicy,
     hasFullAccess: () => settings.mode === 'full_access',
+    isForGuest: () => settings.isForGuest,
     open: (destination, signal) => settings.open(destination, signal),
     captureAsk: () => ask,
     t,
