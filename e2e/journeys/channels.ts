@@ -74,6 +74,7 @@ it('lets only the owner decide about commands, and about files outside the folde
   await device.control('answers', [
     { toolCalls: [{ name: 'Read', input: { file_path: key } }] },
     { toolCalls: [{ name: 'Bash', input: { command: `cat ${key}` } }] },
+    { toolCalls: [{ name: 'Bash', input: { command: 'echo "token: ${#NUVIKWORK_TOKEN}"' } }] },
     { text: 'I may not read it.' },
   ]);
   const listNotices = () =>
@@ -87,9 +88,12 @@ it('lets only the owner decide about commands, and about files outside the folde
     expect(listNotices().at(-1)?.buttons).toEqual([]);
     await person.button('Deny').click();
   }
+  await person.button('Approve').click();
   await expect.poll(listTexts).toContain('I may not read it.');
   const requests = JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
   expect(requests).not.toContain('SSH-KEY');
+  // The command has nothing with which it could act as the owner.
+  expect(requests).toContain('token: 0');
   await person.openFromAccountMenu('Settings');
   // The sidebar has a group of this name, too.
   await person.button('Chat apps').last().click();

@@ -14,6 +14,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { withProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import { getTlsBaselineProcessEnvironment } from '#main/lib/network/tls-environment.ts';
 import { errorMessage } from '#shared/errors.ts';
+import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { AppEdition } from '#shared/profile/app-edition.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { buildNuvikWorkGatewayEnv } from '../gateway-environment.ts';
@@ -23,6 +24,7 @@ import { OrganizationVariables } from './organization-variables.ts';
 import { definedVariables, type Environment } from './variables.ts';
 
 const log = createCategoryLogger('AgentEnvironment');
+const noGateway = { NUVIKWORK_BASE_URL: '', NUVIKWORK_TOKEN: '' };
 let organizationVariables: OrganizationVariables | undefined;
 
 /** Returns the environment of the product's own programs. It holds the account's access token. */
@@ -47,11 +49,14 @@ export async function buildEngineProcessEnv(): Promise<Environment> {
 }
 
 /** Returns what the agent's commands add to this process's environment, such as the login shell's `PATH`. */
-export async function getCommandEnvironment(): ReturnType<typeof getGatewayEnvironment> {
+export async function getCommandEnvironment({
+  requester,
+}: Pick<TurnPolicy, 'requester'>): ReturnType<typeof getGatewayEnvironment> {
   const composer = createComposer();
   const [base, gateway] = await Promise.all([
     composer.buildSdkBaseEnvAsync(),
-    getGatewayEnvironment(),
+    // A command can print its variables in any form, and guests would get the owner's account with them.
+    requester === 'guest' ? noGateway : getGatewayEnvironment(),
   ]);
   const { PATH, NODE_EXTRA_CA_CERTS } = composer.composeDovriAgentSdkRuntimeEnv(base).env;
   const { caCertPem } = AppProfile.agent.modelGateway() ?? {};

@@ -75,7 +75,9 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       openProfileHookRuntime().registrations.open(),
     ),
     ...protectAgentSecrets(session, {
-      runShellCommand: withGatewayEnvironment(runShellCommand, getCommandEnvironment),
+      runShellCommand: withGatewayEnvironment(runShellCommand, () =>
+        getCommandEnvironment(getRunningTurn()?.policy ?? policy),
+      ),
     }),
     shellReporting: getShellReporting(subChatId),
     fileRestrictions,
