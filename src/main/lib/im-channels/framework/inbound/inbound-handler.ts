@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { rm } from 'node:fs/promises';
 import { requireChatIdentityScope, waitForChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { TurnSubmitter } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
@@ -105,6 +106,8 @@ export class InboundHandler {
         void quickReplies.sendChannelQuickReply(message, admission.replyText);
       }
       this.handleApprovedMessages(admission.released ?? []);
+      // Strangers could otherwise fill the disk.
+      if (!admission.isKept) await removeMedia(message);
       return 'answered';
     }
     if (await commands.run(message)) return 'answered';
@@ -182,6 +185,10 @@ export class InboundHandler {
     }
     return parts;
   }
+}
+
+async function removeMedia({ content: { media = [] } }: InboundMessage): Promise<void> {
+  await Promise.all(media.map(({ path }) => rm(path, { force: true })));
 }
 
 /** Lets the window show who wrote the message, and where. Automatic review takes only the owner's words for theirs. */

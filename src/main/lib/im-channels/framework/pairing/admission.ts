@@ -14,12 +14,18 @@ interface Deps {
 }
 
 /**
- * Says whether a message may reach the agent. If not, `replyText` is what its sender is told, if anything. `released` are
- * their earlier messages, if this one was a valid pairing code.
+ * Says whether a message may reach the agent. If not, `replyText` is what its sender is told, if anything, and `isKept`
+ * whether the message waits for the user's decision. `released` are their earlier messages, if this one was a valid pairing
+ * code.
  */
 export type Admission =
   | { isAdmitted: true; extraPrompt?: string }
-  | { isAdmitted: false; replyText?: string; released?: readonly InboundMessage[] };
+  | {
+      isAdmitted: false;
+      replyText?: string;
+      isKept?: boolean;
+      released?: readonly InboundMessage[];
+    };
 
 type PairingCodePolicy = Extract<AdmissionDecision, { action: 'pairingCodePolicy' }>;
 
@@ -58,8 +64,8 @@ function answerUnpaired(
   if (decision?.unpairedFallback) return { replyText: decision.unpairedFallback.replyText };
   // One notice of each kind is enough. Answering each message could start an endless exchange with another bot.
   const result = pairing.addOrUpdatePendingRequest(message);
-  if (result === 'new') return { replyText: t('channels.admission.pending') };
-  if (result !== 'full') return {};
+  if (result === 'new') return { isKept: true, replyText: t('channels.admission.pending') };
+  if (result !== 'full') return { isKept: result === 'added' };
   return { replyText: t('channels.admission.full', { count: maxKeptMessages }) };
 }
 

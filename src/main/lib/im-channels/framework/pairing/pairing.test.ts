@@ -1,7 +1,10 @@
+import { readdirSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { channelChanges } from '../identity/loaded-channels.ts';
 import type { ChannelPluginInput } from '../plugins/channel-plugin.ts';
 import {
@@ -70,8 +73,15 @@ test('everything that a group has written before a code pairs it is answered, up
   const bob = { sender: { id: 'U2', name: 'Bob' } };
   await fixture.deliver({ ...group, text: 'What does offer 12 cost?' });
   await fixture.deliver({ ...group, ...bob, text: 'When is the fair?' });
-  for (let count = 3; count <= 22; count++)
-    await fixture.deliver({ ...group, text: `no. ${count}` });
+  const received = temporaryDirectory();
+  for (let count = 3; count <= 22; count++) {
+    const file = path.join(received, `${count}.pdf`);
+    writeFileSync(file, 'An offer');
+    const media = [{ type: 'file' as const, path: file }];
+    await fixture.deliver({ ...group, content: { text: `no. ${count}`, media } });
+  }
+  // Anybody could fill the disk with the files of messages that nobody will see.
+  expect(readdirSync(received)).toHaveLength(18);
   expect(fixture.sentTexts()).toEqual([
     expect.stringContaining('You can’t write to this agent yet'),
     expect.stringContaining('first 20 messages'),
