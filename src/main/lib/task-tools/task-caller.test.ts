@@ -4,6 +4,7 @@ import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
+import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
@@ -50,7 +51,19 @@ test("a guest's agent reads the words of its own task, and not what was looked u
         { type: 'tool-Read', state: 'output-available', ...call },
         { type: 'text', text: 'It is settled.' },
       ];
-      appendMessage({ chatId, subChatId, message: { id: 'm', role: 'assistant', parts } });
+      const say = (id: string, text: string, metadata = {}) => {
+        const words = [{ type: 'text' as const, text }];
+        appendMessage({
+          chatId,
+          subChatId,
+          message: { id, role: 'user', parts: words, metadata },
+        });
+      };
+      say('1', 'Is it settled?', delegatedMessage);
+      appendMessage({ chatId, subChatId, message: { id: '2', role: 'assistant', parts } });
+      say('3', 'Prepare a warning for Ann');
+      const answer = [{ type: 'text' as const, text: 'The warning is ready.' }];
+      appendMessage({ chatId, subChatId, message: { id: '4', role: 'assistant', parts: answer } });
     }
     const sessions = { getRunningTurn: () => undefined, hasPendingExecution: () => false };
     const interactions = { snapshot: () => [] };
@@ -62,6 +75,8 @@ test("a guest's agent reads the words of its own task, and not what was looked u
       const call = { ...own, signal, visibility } as HostToolCall;
       const text = firstText(await callTool(get, { chatId }, call)) ?? '';
       expect(text).toContain('It is settled.');
+      // The owner has gone on in the window.
+      expect(/warning/.test(text)).toBe(requester === 'owner');
       return text.includes('4200');
     };
     expect([await read('owner', own), await read('guest', started)]).toEqual([true, true]);

@@ -1,5 +1,6 @@
 import { taskEventBus } from '#main/lib/chat-sessions/task-event-bus.ts';
 import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creation.ts';
+import { withoutWindow } from '#main/lib/chat-sessions/replay/checkpoint-messages.ts';
 import type { ChatSessionService } from '#main/lib/chat-sessions/turns/chat-session-service.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import type { TurnSubmitter } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
@@ -160,7 +161,8 @@ export class McpTaskManager {
     const skipped = Math.max(0, Math.floor(offset));
     const beforeSequence = (entries[entries.length - 1 - skipped]?.sequence ?? -1) + 1;
     const page = readRecentMessages({ subChatId, limit, beforeSequence });
-    const last = skipped === 0 ? page.messages.at(-1) : undefined;
+    const messages = caller.isConfined ? withoutWindow(page.messages) : page.messages;
+    const last = skipped === 0 ? messages.at(-1) : undefined;
     const { error: failure } = this.#notifications.get(subChatId) ?? {};
     const hasAnswer = last?.role === 'assistant' && !this.#isBusy(task);
     return {
@@ -179,7 +181,7 @@ export class McpTaskManager {
       ...(failure && { failure: shorten(failure) }),
       sessionMemory,
       totalMessages: entries.length,
-      messages: page.messages.map((message) => {
+      messages: messages.map((message) => {
         const { toolCalls, ...words } = summarizeMessage(message);
         // In its own task, a guest's agent would learn what was looked up for the owner.
         const isHidden = !toolCalls || (caller.isConfined && chatId === caller.chatId);

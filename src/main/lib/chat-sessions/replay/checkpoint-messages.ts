@@ -57,8 +57,8 @@ export function readModelHistory({
   return { messages, omittedCount };
 }
 
-/** Leaves out what the owner has discussed with the agent in the window about the conversation of a chat app. */
-function withoutWindow(messages: readonly StoredMessage[]): StoredMessage[] {
+/** Leaves out what the owner has discussed with the agent in the window, which is not for guests. */
+export function withoutWindow(messages: readonly StoredMessage[]): StoredMessage[] {
   let isShown = false;
   return messages.filter(({ role, metadata }) => {
     // What another task has sent here was answered in the chat app, too.
