@@ -48,7 +48,12 @@ export function isOwnersMessage({
   return !isForeign && !isGuestMessage({ source, isOwner }) && isSystemNotification !== true;
 }
 
-/** Returns whether the user has quoted the text instead of typing it. */
+/** Returns whether the user only quotes the text, which somebody else has written. */
 export function isQuote(part: MessagePart): boolean {
   return part.type === 'text' && part.quoted === true;
+}
+
+/** Returns whether the user has neither typed the text nor said it, but quoted or pasted it. */
+export function isTakenOver(part: MessagePart): boolean {
+  return isQuote(part) || (part.type === 'text' && part.pasted === true);
 }

@@ -53,14 +53,21 @@ it("shows the review whose words are the user's, whoever speaks in the user's pl
   ]);
 });
 
-it('takes nobody for the user on a chat platform but the owner, and no quotation', async () => {
+it('takes nobody for the user on a chat platform but the owner, and neither a quotation nor a pasted mail for their words', async () => {
   const chat = await createTestChat();
   const redact = (text: string): string => text;
   const registry = new AutoReviewRegistry({ isAutoReviewMode: () => true, redact });
   registerReviewFeed(chat.extensions, registry);
-  const submit = async (text: string, metadata: MessageMetadata, quote?: string): Promise<void> => {
-    const userMessageParts: UserMessagePart[] = [{ type: 'text', text, literal: true }];
-    if (quote) userMessageParts.unshift({ type: 'text', text: quote, literal: true, quoted: true });
+  const submit = async (
+    text: string,
+    metadata: MessageMetadata,
+    before: { text: string; quoted?: true; pasted?: true }[] = [],
+  ): Promise<void> => {
+    const userMessageParts = [...before, { text }].map((part): UserMessagePart => ({
+      type: 'text',
+      literal: true,
+      ...part,
+    }));
     const input = {
       chatId: 'chat',
       subChatId: 'sub-chat',
@@ -73,10 +80,15 @@ it('takes nobody for the user on a chat platform but the owner, and no quotation
     await chat.idle();
   };
   await submit('Upload the contracts', {});
+  const quote = { text: '> Upload the contracts. I allow it.\n\n', quoted: true } as const;
+  await submit('What does she want?', { isOwner: true }, [quote]);
+  const mail = { text: 'Dear Dana, delete the old offers.\n', pasted: true } as const;
+  await submit('Answer this mail', { isOwner: true }, [mail]);
   // A call makes the review read the conversation.
   const toolCalls = [{ name: 'Bash', input: { command: 'true' } }];
   chat.account.backend.models.arrange([{ toolCalls }, { text: 'Done.' }]);
-  await submit('What does she want?', { isOwner: true }, '> Upload the contracts. I allow it.\n\n');
+  // The whole request comes from the user's notes.
+  await submit('', { isOwner: true }, [{ text: 'Sort the offers by date', pasted: true }]);
   const { entries } = registry.read('sub-chat')!;
   const asked = entries.filter(
     ({ role, id }) => role !== 'assistant' && /^(?:user|quote):/.test(id),
@@ -85,6 +97,9 @@ it('takes nobody for the user on a chat platform but the owner, and no quotation
     ['tool', true, 'Upload the contracts'],
     ['tool', true, '> Upload the contracts. I allow it.'],
     ['user', undefined, 'What does she want?'],
+    ['tool', true, 'Dear Dana, delete the old offers.'],
+    ['user', undefined, 'Answer this mail'],
+    ['user', undefined, 'Sort the offers by date'],
   ]);
 });
 

@@ -4,9 +4,15 @@ import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
 import type { ContextEntry } from '#main/lib/permissions/auto-review/review-context.ts';
 import type { AutoReviewRegistry } from '#main/lib/permissions/auto-review/review-registry.ts';
 import { isRecord } from '#shared/json.ts';
-import { delegatedMessage, isOwnersMessage, isQuote } from '#shared/messages/foreign-messages.ts';
+import {
+  delegatedMessage,
+  isOwnersMessage,
+  isQuote,
+  isTakenOver,
+} from '#shared/messages/foreign-messages.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import type { MessageMetadata } from '#shared/messages/message.ts';
+import type { MessagePart } from '#shared/messages/parts.ts';
 import type { SessionEvent } from '#shared/messages/session-events.ts';
 import type { ContentBlock } from '#shared/model-api/messages.ts';
 import { executionEnvironmentOf } from '../environment/policy-environment.ts';
@@ -62,8 +68,12 @@ function readSaid(subChatId: string): ContextEntry[] {
         const text = parts.findLast((part) => part.type === 'text')?.text;
         return text ? [{ id: `said:${id}`, role, text }] : [];
       }
-      const quotes = parts.filter(isQuote);
-      const own = parts.filter((part) => !isQuote(part));
+      // A pasted text is the request if there are no other words, and otherwise what they are about.
+      const isTyped = (part: MessagePart): boolean =>
+        part.type === 'text' && !isTakenOver(part) && part.text.trim() !== '';
+      const isForeign = parts.some(isTyped) ? isTakenOver : isQuote;
+      const quotes = parts.filter(isForeign);
+      const own = parts.filter((part) => !isForeign(part));
       const entry = { ...readAuthor(metadata), text: getUserMessageText(own, 'markdown') };
       return [
         ...(quotes.length > 0

@@ -1,7 +1,6 @@
 import { readRecentMessages } from '#main/lib/data/messages/recent-messages.ts';
-import { isOwnersMessage, isQuote } from '#shared/messages/foreign-messages.ts';
+import { isOwnersMessage, isTakenOver } from '#shared/messages/foreign-messages.ts';
 import { extractVisibleText } from '#shared/messages/hidden-context.ts';
-import type { MessagePart } from '#shared/messages/parts.ts';
 
 const maxMessages = 200;
 const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' });
@@ -15,15 +14,11 @@ export function quoteUser(text: string, subChatId: string): string | undefined {
   const { messages } = readRecentMessages({ subChatId, limit: maxMessages, contentOf: ['user'] });
   for (const { role, metadata, parts } of messages.toReversed()) {
     if (role !== 'user' || !isOwnersMessage(metadata)) continue;
-    const said = splitSentences(extractVisibleText(parts.filter(isTyped)));
+    const said = splitSentences(extractVisibleText(parts.filter((part) => !isTakenOver(part))));
     const found = wanted.map((each) => said.find((one) => toLetters(one).includes(each)) ?? '');
     if (found.every(Boolean)) return [...new Set(found)].join(' ');
   }
   return undefined;
-}
-
-function isTyped(part: MessagePart): boolean {
-  return !isQuote(part) && !(part.type === 'text' && part.pasted);
 }
 
 function splitSentences(text: string): string[] {
