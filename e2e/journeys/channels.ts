@@ -71,7 +71,18 @@ it('lets only the owner decide about commands, and about files outside the folde
   const key = path.join(device.home, 'id_ed25519');
   writeFileSync(key, 'SSH-KEY\n');
   await device.rpc.agent.setMode.mutate({ mode: 'full_access' });
+  const { chats } = device.rpc;
+  const rows = await chats.listImChannelSidebar.query({});
+  const { chatId: id } = rows.find(({ chatName }) => chatName === 'ann')!;
+  const [conversation] = (await chats.get.query({ id }))!.subChats;
+  // The owner has pasted it in the window.
+  const pasted = await chats.saveUpload.mutate({
+    subChatId: conversation!.id,
+    name: 'note.txt',
+    bytes: new TextEncoder().encode('About Ann'),
+  });
   await device.control('answers', [
+    { toolCalls: [{ name: 'Read', input: { file_path: pasted.path } }] },
     { toolCalls: [{ name: 'Read', input: { file_path: key } }] },
     { toolCalls: [{ name: 'Bash', input: { command: `cat ${key}` } }] },
     { toolCalls: [{ name: 'Bash', input: { command: 'echo "token: ${#NUVIKWORK_TOKEN}"' } }] },
@@ -82,7 +93,7 @@ it('lets only the owner decide about commands, and about files outside the folde
   const earlier = listNotices().length;
   await slack.say('ann', 'Read the key');
   await person.button(/ann.*needs your input/s).click();
-  for (const [index, title] of ['Read a file', 'Run a command'].entries()) {
+  for (const [index, title] of ['Read a file', 'Read a file', 'Run a command'].entries()) {
     await person.page.getByRole('alertdialog', { name: title }).first().waitFor();
     await expect.poll(() => listNotices().length).toBe(earlier + index + 1);
     expect(listNotices().at(-1)?.buttons).toEqual([]);
@@ -91,7 +102,7 @@ it('lets only the owner decide about commands, and about files outside the folde
   await person.button('Approve').click();
   await expect.poll(listTexts).toContain('I may not read it.');
   const requests = JSON.stringify(await device.control('requests', { path: '/v1/messages' }));
-  expect(requests).not.toContain('SSH-KEY');
+  expect(requests).not.toMatch(/SSH-KEY|About Ann/);
   // The command has nothing with which it could act as the owner.
   expect(requests).toContain('token: 0');
   await person.openFromAccountMenu('Settings');

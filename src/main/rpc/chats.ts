@@ -10,7 +10,11 @@ import {
 import { clearChatGroup, setChatGroupColor } from '#main/lib/data/chats/chat-groups.ts';
 import { removeUnusedUpload } from '#main/lib/data/chats/conversation-files.ts';
 import { getChatRecord, getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
-import { listArchivedChats, listDeletedChats } from '#main/lib/data/chats/read-chats.ts';
+import {
+  isInChatApp,
+  listArchivedChats,
+  listDeletedChats,
+} from '#main/lib/data/chats/read-chats.ts';
 import {
   addChatDirectories,
   renameSubChat,
@@ -140,7 +144,10 @@ export const chatProcedures = router({
   saveUpload: identityProcedure.input(uploadSchema).mutation(async ({ ctx, input }) => {
     const { subChatId } = input;
     const chatId = getChatLifecycle().drafts.getReservedChatId(subChatId, windowOf(ctx));
-    return { path: await chatWorkspaces.saveUpload(chatId, input), subChatId };
+    // The guests of a chat app share its uploads.
+    return isInChatApp(subChatId)
+      ? { path: await chatWorkspaces.saveOwnersFile(chatId, input), isOwnFile: true }
+      : { path: await chatWorkspaces.saveUpload(chatId, input), subChatId };
   }),
   /** Deletes what `saveUpload` stored, when the user removes it from a message before sending that. */
   removeUpload: identityProcedure.input(storedUploadSchema).mutation(({ ctx, input }) => {

@@ -75,8 +75,9 @@ async function readPiece(
     const bytes = Uint8Array.from(atob(data), (character) => character.charCodeAt(0));
     const id = crypto.randomUUID();
     const name = `${id.slice(0, 8)}.${mimeType === 'image/png' ? 'png' : 'jpg'}`;
-    const { path } = await saveUpload({ name, bytes });
-    return { attachments: [{ id, name, mediaType: mimeType, size: bytes.length, path }] };
+    const { path, isOwnFile } = await saveUpload({ name, bytes });
+    const attachment = { id, name, mediaType: mimeType, size: bytes.length, path, isOwnFile };
+    return { attachments: [attachment] };
   }
   return { annotations: [toAnnotationRecord(piece, binding)] };
 }

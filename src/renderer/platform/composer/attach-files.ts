@@ -4,12 +4,12 @@ import type { Attachment } from './draft.ts';
 
 /**
  * Saves a file that has no path, such as a pasted image, and returns where it was saved. `subChatId` names the
- * conversation whose upload it is.
+ * conversation whose upload it is. `isOwnFile` is true if it is kept like a file that the user has chosen.
  */
 export type SaveUpload = (upload: {
   name: string;
   bytes: Uint8Array<ArrayBuffer>;
-}) => Promise<{ path: string; subChatId?: string }>;
+}) => Promise<{ path: string; subChatId?: string; isOwnFile?: boolean }>;
 
 /** Saves files for a message that does not belong to a conversation of this computer. */
 export function createDraftUpload({ chats }: Pick<RpcApi, 'chats'>): SaveUpload {
@@ -29,6 +29,7 @@ async function readFile(file: File, save: SaveUpload): Promise<Attachment> {
   const attachment = { id: crypto.randomUUID(), name, mediaType, size };
   const own = await pathOfFile(file);
   if (own !== undefined) return { ...attachment, path: own, isOwnFile: true };
-  const { path, subChatId } = await save({ name, bytes: new Uint8Array(await file.arrayBuffer()) });
-  return { ...attachment, path, isOwnFile: false, uploadedTo: subChatId };
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  const { path, subChatId, isOwnFile = false } = await save({ name, bytes });
+  return { ...attachment, path, isOwnFile, uploadedTo: subChatId };
 }

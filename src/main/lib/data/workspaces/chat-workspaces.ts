@@ -24,7 +24,14 @@ import {
   uploadsDirectoryOf,
 } from './managed-uploads.ts';
 import { linkResults } from './results-link.ts';
-import { copyToUploads, prepareUploadsDirectory, removeUpload, saveUpload } from './uploads.ts';
+import {
+  copyToUploads,
+  prepareUploadsDirectory,
+  removeUpload,
+  saveOwnersFile,
+  saveUpload,
+  type Upload,
+} from './uploads.ts';
 import {
   allocateProjectlessTaskDirectory,
   getTaskFolder,
@@ -67,8 +74,13 @@ export class ChatWorkspaces {
   }
 
   /** Stores an attachment and returns its path. */
-  saveUpload(chatId: string, upload: { name: string; bytes: Uint8Array }): Promise<string> {
+  saveUpload(chatId: string, upload: Upload): Promise<string> {
     return saveUpload(this.#deps.getRoot(), chatId, upload);
+  }
+
+  /** Stores an attachment that only the owner's agent may read, although guests write to the same chat. */
+  saveOwnersFile(chatId: string, upload: Upload): Promise<string> {
+    return saveOwnersFile(this.#deps.getRoot(), chatId, upload);
   }
 
   /** Deletes a stored attachment. `removeUnusedUpload` checks first whether a message has it. */

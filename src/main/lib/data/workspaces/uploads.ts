@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { constants, copyFile, mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
@@ -8,22 +9,35 @@ import { trimText } from '#shared/trim-text.ts';
 import { accessDenied } from './authorize-path.ts';
 import { resolveManagedImageUploadRoot } from './managed-uploads.ts';
 
+export interface Upload {
+  name: string;
+  bytes: Uint8Array;
+}
+
 const maxNameLength = 120;
 /** File systems allow 255 bytes, of which the number of a copy takes some. A Chinese character has three. */
 const maxNameBytes = 240;
 
 /** Stores an attachment under its own name, adding a number if that name is taken. */
-export async function saveUpload(
+export async function saveUpload(root: string, chatId: string, upload: Upload): Promise<string> {
+  return saveIn(await prepareUploadsDirectory(root, chatId), upload);
+}
+
+/** Stores an attachment outside the uploads, in a folder of its own, which nobody finds who does not know its path. */
+export async function saveOwnersFile(
   root: string,
   chatId: string,
-  upload: { name: string; bytes: Uint8Array },
+  upload: Upload,
 ): Promise<string> {
-  const directory = await prepareUploadsDirectory(root, chatId);
+  const directory = await resolveInside(root, path.join(chatId, 'attached', randomUUID()));
+  await mkdir(directory, { recursive: true });
+  return saveIn(directory, upload);
+}
+
+function saveIn(directory: string, { name, bytes }: Upload): Promise<string> {
   // Made from the file's own name, the temporary one could be too long.
   const options = { temporaryPrefix: '.upload-' };
-  return createUnderFreeName(directory, upload.name, (file) =>
-    createFileAtomic(file, upload.bytes, options),
-  );
+  return createUnderFreeName(directory, name, (file) => createFileAtomic(file, bytes, options));
 }
 
 /** Stores a copy of a file like `saveUpload`. */
