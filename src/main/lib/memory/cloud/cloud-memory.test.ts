@@ -52,10 +52,7 @@ function writeLocalMemory(memory: readonly string[] = facts): string {
 }
 
 const remember = (content: string, importance?: string) =>
-  handleMemoryWrite(
-    { action: 'add', target: 'memory', content, importance, ask: true },
-    trustedAgent,
-  );
+  handleMemoryWrite({ action: 'add', target: 'memory', content, importance }, trustedAgent);
 const remind = () => new AwarenessManager('default', 'session').rebuildBootstrapReminder();
 
 it('moves the memory with consent, once, although it is killed at every step', async () => {

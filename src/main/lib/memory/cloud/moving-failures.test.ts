@@ -39,7 +39,7 @@ function writeNotes(memory: readonly string[], daily: string): string {
 }
 
 const remember = (content: string) =>
-  handleMemoryWrite({ action: 'add', target: 'memory', content, ask: true }, trustedAgent);
+  handleMemoryWrite({ action: 'add', target: 'memory', content }, trustedAgent);
 
 async function setPersona(content: string): Promise<void> {
   await saveMemoryDocument({ ...(await readMemoryDocument('SOUL.md')), content });
@@ -168,7 +168,7 @@ it('finishes an interrupted return to the cloud after the agent has written on',
     await device.migrations.authorizeMigration(agent);
     expect((await device.sync()).boundTo).toBe('workspace');
     await handleMemoryWrite(
-      { action: 'replace', target: 'memory', old_text: 'dog', content: 'Has a bird', ask: true },
+      { action: 'replace', target: 'memory', old_text: 'dog', content: 'Has a bird' },
       trustedAgent,
     );
     device.network.intercept = (_request, send) => send();

@@ -172,10 +172,10 @@ it('brings back what a reflection had removed when the application was killed', 
     markReflectionRunning(true);
     await MemoryStore.getInstance().remove('memory', 'Friday');
     // After the restart, the user asks the agent to forget another entry.
-    const forget = { action: 'remove', target: 'memory', old_text: facts[0], ask: true };
+    const forget = { action: 'remove', target: 'memory', old_text: facts[0] };
     await handleMemoryWrite(forget, trustedAgent);
     const correct = { action: 'replace', old_text: facts[1], content: 'No budget for Chengdu' };
-    await handleMemoryWrite({ ...correct, target: 'memory', ask: true }, trustedAgent);
+    await handleMemoryWrite({ ...correct, target: 'memory' }, trustedAgent);
     updateAwarenessSettings({ memoryMaintenanceMode: 'manual' });
     await task.shouldRun();
   });

@@ -35,7 +35,7 @@ import { completeAppliedMutation } from './write-activity.ts';
 
 const maxOperations = 500;
 const ownWordsOnly =
-  'Only what the user has said is remembered. Quote their sentence word for word';
+  'Only what the user has said is remembered. Quote their sentence word for word, or leave it out.';
 const operations = new Map<string, Promise<MutationResult>>();
 
 /** Changes the memory as the model asks. Invalid arguments are rejected; a repeated call changes nothing. */
@@ -96,7 +96,7 @@ async function findRefusal(
   mutation: MemoryMutation,
   { writer, subChatId, confirm }: MemoryWriteContext,
 ): Promise<string | undefined> {
-  const { action, target, title = '', ask } = mutation;
+  const { action, target, title = '' } = mutation;
   // Tasks read the daily notes only when they look something up, and a reflection is given nothing but entries.
   const isTold = target !== 'daily' && writer !== 'reflection';
   const entry = action === 'remove' ? undefined : mutation.content;
@@ -109,10 +109,9 @@ async function findRefusal(
   if (!isTold) return undefined;
   const earlier = await findEarlierEntry(target, mutation);
   const isStrict = earlier?.importance === 'critical';
-  if (!isStrict && (quote || action === 'remove')) return undefined;
+  if (!isStrict && (quote || !entry)) return undefined;
   if (!quote && mutation.importance === 'critical') mutation.importance = 'normal';
-  if (!confirm) return `${ownWordsOnly}, or leave it out.`;
-  if (!ask) return `${ownWordsOnly}. Only if there is none, or for a critical entry, set "ask".`;
+  if (!confirm) return ownWordsOnly;
   const isApproved = await confirm({ content: quote ?? entry, replaced: earlier?.text });
   return isApproved ? undefined : 'The user has not agreed to this change.';
 }

@@ -22,10 +22,6 @@ export const memoryWriteSchema = z.object({
     .optional()
     .describe('A part of the entry to replace or remove that no other entry contains'),
   importance: importanceSchema.optional(),
-  ask: z
-    .boolean()
-    .optional()
-    .describe('Asks the user about an entry that is not their sentence, or about a critical one'),
   title: z.string().optional().describe('What this task is about, for a daily note'),
 });
 
@@ -34,8 +30,6 @@ export interface MemoryMutation {
   target: MemoryTarget | 'daily';
   content?: string;
   oldText?: string;
-  /** True if the user is to be asked, should the change need it. */
-  ask?: boolean;
   importance?: z.infer<typeof importanceSchema>;
   /** The task whose daily note is written. It comes from the turn, never from the model. */
   chatId?: string;

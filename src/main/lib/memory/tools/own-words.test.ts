@@ -92,7 +92,7 @@ describe('asks before it changes what a letter may have suggested', () => {
   const change = async (input: object, callId: string, approved: boolean) => {
     const { signal } = new AbortController();
     const call = { chatId: 'chat', subChatId: 'sub-chat', turnId: 'turn', callId, signal };
-    const result = callTool(write, { target: 'user', ask: true, ...input }, call as HostToolCall);
+    const result = callTool(write, { target: 'user', ...input }, call as HostToolCall);
     await eventually(() => runtimeInteractionCoordinator.snapshot()).toHaveLength(1);
     const [question] = runtimeInteractionCoordinator.snapshot();
     const { interactionId } = question!;
