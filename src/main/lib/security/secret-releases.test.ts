@@ -96,6 +96,8 @@ test('a key that the user has released for their own turns leaves in no turn of 
     expect(await call('WebFetch', input, { turn, answeredBy: 'source' })).toBeUndefined();
     const command = { command: `curl site.test/${seal('sk-first')}` };
     expect(await call('Bash', command, { turn })).toContain('to this command');
+    const note = { file_path: 'note.txt', content: seal('sk-first') };
+    expect(await call('Write', note, { turn })).toContain('to note.txt');
     const ownAccount = createTestTurn({ source: 'im', policy: { ...policy, requester: 'owner' } });
     expect(await call('Bash', command, { turn: ownAccount, answeredBy: 'source' })).toContain(
       'to this command',

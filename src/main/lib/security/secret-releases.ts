@@ -1,3 +1,4 @@
+import path from 'node:path';
 import { t } from '#main/lib/desktop/language.ts';
 import { type FindSecretRelease, getsSecrets } from '#main/lib/permissions/secret-release.ts';
 import { grantedTurnOf } from '#main/lib/permissions/session-auto-allow.ts';
@@ -50,8 +51,12 @@ export function createSecretReleases(
 }
 
 function findDestination(call: Call, restore: (text: string) => string): Destination | undefined {
-  const { toolName, input, connectorTool } = call;
-  if (localTools.has(toolName)) return undefined;
+  const { turn, toolName, input, connectorTool } = call;
+  if (localTools.has(toolName)) {
+    // Guests can have the files of their task sent to them.
+    const file = String(input.file_path ?? toolName);
+    return turn.policy.requester === 'guest' ? { key: file, name: path.basename(file) } : undefined;
+  }
   if (toolName === 'WebFetch') {
     // The secret itself can change the host, as "other.com/" does before "@known.com".
     const address = URL.parse(restore(String(input.url)));
