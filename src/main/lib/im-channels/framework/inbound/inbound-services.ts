@@ -100,8 +100,7 @@ export function createInboundServices(
     const { needsPairing, isPaired } = pairingManager.checkChatPairingStatus(imChatId);
     return !needsPairing || isPaired;
   };
-  const endTurns = (): Promise<void> =>
-    endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs);
+  const endTurns = (): Promise<void> => endForbiddenTurns(mayWrite, getChatSessions(), environment);
   const setOwnAccount: PairingManager['setOwnAccount'] = (channelId, accountKey, isOwn) => {
     pairingManager.setOwnAccount(channelId, accountKey, isOwn);
     endFormerOwnersTurns(isOwner, getChatSessions());

@@ -1,26 +1,32 @@
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
-import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
+import { isInChatApp } from '#main/lib/data/chats/read-chats.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
+import type { InboundEnvironment } from '../inbound/inbound-environment.ts';
 import { readSender } from '../sessions/caller-context.ts';
 import type { PairingManager } from './pairing-manager.ts';
 
 /**
- * Stops the turns of chat platforms in those chats whose conversation may no longer write to the agent, and removes the
- * messages that wait there. What the user has asked for in the window goes on.
+ * Stops the turns of chat platforms in those chats whose conversation may no longer write to the agent, with the commands
+ * that they have left running, and removes the messages that wait there. What the user has asked for in the window goes on.
  */
 export async function endForbiddenTurns(
   mayWrite: (chatId: string) => boolean,
   { sessions, queue }: Pick<ChatSessions, 'sessions' | 'queue'>,
-  inputs: Pick<TurnInputRepository, 'getQueueCounts'>,
+  { inputs, shells }: Pick<InboundEnvironment, 'inputs' | 'shells'>,
 ): Promise<void> {
   const waiting = inputs.getQueueCounts().map(({ subChatId }) => subChatId);
-  for (const subChatId of new Set([...sessions.getRunningTaskIds(), ...waiting])) {
+  const active = [...sessions.getRunningTaskIds(), ...waiting, ...shells.listSessions()];
+  for (const subChatId of new Set(active)) {
     const chatId = findChatIdOfSubChat(subChatId);
     if (chatId === undefined || mayWrite(chatId)) continue;
     for (const { id, source } of queue.getQueueState(subChatId).items) {
       if (source === 'im') await queue.removeQueuedMessage(subChatId, id);
     }
-    if (sessions.getRunningTurn(subChatId)?.source === 'im') sessions.cancel(subChatId, 'system');
+    const { source = 'im' } = sessions.getRunningTurn(subChatId) ?? {};
+    if (source !== 'im') continue;
+    sessions.cancel(subChatId, 'system');
+    // In a task that the user has opened to the conversation, the commands can be theirs.
+    if (isInChatApp(subChatId)) shells.cancelSession(subChatId, 'Conversation closed');
   }
 }
 

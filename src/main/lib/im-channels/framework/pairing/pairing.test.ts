@@ -215,6 +215,30 @@ test('removing a person ends what the agent does for them, and what waits', asyn
   expect(waiting).toEqual([{ subChatId: chat.sessions.getRunningTaskIds()[0], count: 1 }]);
 });
 
+test('removing a person ends the commands that the agent has left running for them', async () => {
+  const fixture = await openPairedChannel();
+  const { chat, services, shells } = fixture;
+  const { pairingManager, pairingRemoval, repository } = services;
+  chat.asUser(() =>
+    pairingManager.addPairing('slack', 'bot', 'direct:U1', 'direct', 'Ann', undefined),
+  );
+  await fixture.deliver();
+  await untilAnswered(fixture);
+  let output = '';
+  const [running] = chat.asUser(() => {
+    const [{ id } = { id: '' }] = repository.listActiveImChats();
+    const { latestSubChatId = '' } = repository.getChatExecutionById(id) ?? {};
+    const { signal } = new AbortController();
+    const onOutput = (text: string): void => void (output += text);
+    const request = { command: 'echo Begun; sleep 600', cwd: chat.directory, signal, onOutput };
+    return [shells.executeTracked(latestSubChatId!, request)];
+  });
+  await expect.poll(() => output).toContain('Begun');
+  const { id } = chat.asUser(() => pairingManager.listPairings())[0]!;
+  await chat.asUser(() => pairingRemoval.unpair(id));
+  expect((await running)?.exitCode).toBeNull();
+});
+
 test.each(['open', 'pairing'] as const)(
   'people of the same name differ by what they have written: %s',
   async (accessPolicy) => {
