@@ -54,7 +54,7 @@ function findDestination(call: Call, restore: (text: string) => string): Destina
   const { turn, toolName, input, connectorTool } = call;
   if (localTools.has(toolName)) {
     // Guests can have the files of their task sent to them.
-    const file = String(input.file_path ?? toolName);
+    const file = typeof input.file_path === 'string' ? input.file_path : toolName;
     return turn.policy.requester === 'guest' ? { key: file, name: path.basename(file) } : undefined;
   }
   if (toolName === 'WebFetch') {

@@ -1,9 +1,15 @@
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import { isInChatApp } from '#main/lib/data/chats/read-chats.ts';
+import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
-import type { InboundEnvironment } from '../inbound/inbound-environment.ts';
+import type { ShellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import { readSender } from '../sessions/caller-context.ts';
 import type { PairingManager } from './pairing-manager.ts';
+
+interface Deps {
+  inputs: Pick<TurnInputRepository, 'getQueueCounts'>;
+  shells: Pick<ShellExecutionService, 'listSessions' | 'cancelSession'>;
+}
 
 /**
  * Stops the turns of chat platforms in those chats whose conversation may no longer write to the agent, with the commands
@@ -12,7 +18,7 @@ import type { PairingManager } from './pairing-manager.ts';
 export async function endForbiddenTurns(
   mayWrite: (chatId: string) => boolean,
   { sessions, queue }: Pick<ChatSessions, 'sessions' | 'queue'>,
-  { inputs, shells }: Pick<InboundEnvironment, 'inputs' | 'shells'>,
+  { inputs, shells }: Deps,
 ): Promise<void> {
   const waiting = inputs.getQueueCounts().map(({ subChatId }) => subChatId);
   const active = [...sessions.getRunningTaskIds(), ...waiting, ...shells.listSessions()];
