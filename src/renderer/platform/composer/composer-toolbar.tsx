@@ -6,7 +6,7 @@ import { t } from '../locale/t.ts';
 import { DictationBar, DictationButton } from '../voice/session/dictation-controls.tsx';
 import { isEmptyDraft, type Mention } from './draft.ts';
 import { appendWord } from './edit-text.ts';
-import { withOwnLabel } from './message-parts.ts';
+import { withOwnLabel } from './mentions.ts';
 import { ModeMenu } from './mode-menu.tsx';
 import { PlusMenu } from './plus-menu.tsx';
 import { ToolbarMenus } from './quiet-menu.tsx';

@@ -3,6 +3,7 @@ import * as z from 'zod/mini';
 import { skillCreationPartSchema } from '#shared/messages/parts.ts';
 import { previewAnnotationRecordSchema } from '../annotations/reference.ts';
 import { usePageSession } from '../identity/page-context.ts';
+import { joinTexts } from './mentions.ts';
 import {
   forgetPrivate,
   isPrivateStorageOf,
@@ -148,11 +149,15 @@ export function insertSuggestion(
   const isUnchanged = draft.text.startsWith(suggestedText);
   const written = (isUnchanged ? draft.text.slice(suggestedText.length) : draft.text).trimStart();
   const gap = written && !/\s$/.test(text) ? '\n\n' : '';
-  const labels = mentions.map(({ label }) => label);
   return {
     ...draft,
-    text: text + gap + written,
-    mentions: [...mentions, ...draft.mentions.filter(({ label }) => !labels.includes(label))],
+    ...joinTexts(
+      [
+        { text, mentions },
+        { text: written, mentions: draft.mentions },
+      ],
+      gap,
+    ),
     suggestedText: text,
     pasted: [...(draft.pasted ?? []), text],
     skillCreation: undefined,
@@ -182,8 +187,7 @@ export function restoreOutgoing({ outgoing, ...draft }: Draft): Draft {
     ...draft,
     mode: draft.mode ?? first?.mode,
     modelLevel: draft.modelLevel ?? first?.modelLevel,
-    text: messages.flatMap(({ text }) => text || []).join('\n\n'),
-    mentions: messages.flatMap(({ mentions }) => mentions),
+    ...joinTexts(messages, '\n\n'),
     attachments: messages.flatMap(({ attachments }) => attachments),
     annotations: messages.flatMap(({ annotations }) => annotations ?? []),
     pasted: messages.flatMap(({ pasted }) => pasted ?? []),

@@ -1,6 +1,6 @@
 import { classNames } from '../design/class-names.ts';
 import type { Mention } from './draft.ts';
-import { splitAtMentions } from './message-parts.ts';
+import { splitAtMentions } from './mentions.ts';
 
 interface MentionMarksProps {
   text: string;

@@ -15,6 +15,7 @@ import type { TextPart } from '#shared/messages/inline-parts.ts';
 import type { MessagePart, UserMessagePart } from '#shared/messages/parts.ts';
 import { recordOf, toAnnotation, toReference } from '../annotations/reference.ts';
 import { emptyDraft, type Attachment, type Draft, type Mention, type Outgoing } from './draft.ts';
+import { splitAtMentions, withOwnLabel } from './mentions.ts';
 
 /** A message in the form that is submitted. */
 export type OutgoingMessage = Required<
@@ -88,33 +89,6 @@ function toMentionText({ token, label }: Mention): { text: string; label?: strin
   return token.startsWith('@[profile-ref:') ? { text: token, label } : { text: token };
 }
 
-/** Returns whether the "@" at this position can begin a mention. In an address such as "ann@example.com" it cannot. */
-export function isMentionStart(text: string, position: number): boolean {
-  return !/[\p{Script=Latin}\d._%+/-]/u.test(text.charAt(position - 1));
-}
-
-/** Splits a text into plain strings and mentions. */
-export function splitAtMentions(text: string, mentions: readonly Mention[]): (string | Mention)[] {
-  const pieces: (string | Mention)[] = [];
-  // Longer labels come first, because one label can be a prefix of another.
-  const byLength = mentions.toSorted((a, b) => b.label.length - a.label.length);
-  let start = 0;
-  let position = text.indexOf('@');
-  while (position !== -1) {
-    const found = isMentionStart(text, position)
-      ? byLength.find(({ label }) => text.startsWith(label, position))
-      : undefined;
-    if (found) {
-      if (position > start) pieces.push(text.slice(start, position));
-      pieces.push(found);
-      start = position + found.label.length;
-    }
-    position = text.indexOf('@', found ? start : position + 1);
-  }
-  if (start < text.length) pieces.push(text.slice(start));
-  return pieces;
-}
-
 /** Returns the parts of a message that was written in the composer, with another text. Mentions stay references. */
 export function withText(parts: readonly UserMessagePart[], text: string): UserMessagePart[] {
   const { mentions, pasted } = draftOfMessage(parts);
@@ -127,18 +101,6 @@ export function withText(parts: readonly UserMessagePart[], text: string): UserM
 /** Returns whether a part holds text that was written in the composer. */
 export function isComposedText(part: UserMessagePart): boolean {
   return (part.type === 'text' || part.type === 'link') && part.editorBody !== undefined;
-}
-
-/** Returns the mention with a label that no other one has. A second file of the same name also names its folder. */
-export function withOwnLabel(mention: Mention, others: readonly Mention[]): Mention {
-  const { token, label } = mention;
-  const isOwn = (wanted: string): boolean =>
-    others.every((other) => other.label !== wanted || other.token === token);
-  const [, path = ''] = /^@\[(?:file|folder):local:(.+)\]$/.exec(token) ?? [];
-  const names = path.split(/[/\\]/).filter(Boolean);
-  const paths = names.map((_name, index) => `@${names.slice(-index - 1).join('/')}`);
-  const numbered = others.map((_other, index) => `${label} ${index + 2}`);
-  return { ...mention, label: [label, ...paths, ...numbered].find(isOwn) ?? label };
 }
 
 function toPart(attachment: Attachment): UserMessagePart {

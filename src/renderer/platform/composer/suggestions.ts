@@ -5,7 +5,7 @@ import { useRpc } from '../identity/page-context.ts';
 import { useSkillItems } from '../skills/use-skill-items.ts';
 import type { ComposerItem } from '../workbench/composer-sections.ts';
 import { matchesQuery, useComposerSections } from '../workbench/use-composer-sections.ts';
-import { isMentionStart } from './message-parts.ts';
+import { isMentionStart } from './mentions.ts';
 import type { FoundFile } from '#shared/files/file-records.ts';
 
 /** The trigger and the query that precede the cursor. */

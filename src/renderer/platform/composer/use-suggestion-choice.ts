@@ -2,7 +2,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useState
 import { matchesQuery } from '../workbench/use-composer-sections.ts';
 import type { Draft, Mention } from './draft.ts';
 import { editText } from './edit-text.ts';
-import { withOwnLabel } from './message-parts.ts';
+import { withOwnLabel } from './mentions.ts';
 import { readSuggestionRequest, type Suggestion, useSuggestions } from './suggestions.ts';
 
 interface Options {
