@@ -15,6 +15,7 @@ import type { DefaultRuntimeInteractionCoordinator } from '#main/lib/permissions
 import type { AsyncDispose } from '#shared/async/disposable.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
+import { watchArchivedQuestions } from './turns/archived-questions.ts';
 import { SessionContextBudgetService } from './context-budget/session-context-budget-service.ts';
 import { followTurns } from './debug-recorder/follow-turns.ts';
 import type { AgentLoopDebugObserver } from './debug-recorder/observer.ts';
@@ -175,9 +176,15 @@ export function createChatSessions(deps: ChatSessionsDeps): ChatSessions {
         sessions.getRunningTurn(subChatId)?.noteWaiting(isWaitingForUser);
         if (!isWaitingForUser) void steering.steerHeldMessages(subChatId);
       });
+      const stopWatching = watchArchivedQuestions({
+        interactions,
+        stop: (subChatId) => executor.stopTaskByUser(subChatId),
+        log,
+      });
       const stop = start(accounts, { sessions, engines, failedWrites }, deps.debug);
       return () => {
         unsubscribe();
+        stopWatching();
         return stop();
       };
     },

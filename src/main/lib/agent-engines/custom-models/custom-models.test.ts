@@ -241,4 +241,7 @@ test('a conversation, its sub-agents and its hidden calls follow the stored mode
   expect(() => catalog.connectParentOwnKeyRoute(route)).toThrow('Parent BYOK model is unavailable');
   await expect(resolve()).rejects.toThrow('model_route_catalog_scope_mismatch');
   await expect(askForTitle()).rejects.toThrow('model_route_missing');
+  const create = () =>
+    asUser(() => routes.resolveNewSubChatModelExecutionFields({ modelLevel: key }));
+  await expect(create(), 'a new task asks for it').rejects.toThrow('model_route_missing');
 });

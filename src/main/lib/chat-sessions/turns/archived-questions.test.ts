@@ -1,0 +1,33 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { archiveChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
+import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { eventually } from '#test/eventually.ts';
+import { createTestChat } from '../test/test-chat.ts';
+
+test('no question waits in the archive, where nobody would see it', async () => {
+  const chat = await createTestChat();
+  const { asUser, interactions, sessions } = chat;
+  onTestFinished(chat.start(chat.account.manager));
+  chat.account.backend.models.arrange([{ text: 'Well', end: 'hang' }]);
+  await chat.submit('hello');
+  await eventually(() => asUser(() => sessions.getSnapshot('sub-chat'))?.currentTextAcc).toBe(
+    'Well',
+  );
+  const archive = () => asUser(() => archiveChatsBatch(['chat']));
+  const isArchived = () => asUser(() => getChatRow('chat'))?.archivedAt !== null;
+
+  archive();
+  expect(sessions.isTaskRunning('sub-chat')).toBe(true);
+  const question = {
+    subChatId: 'sub-chat',
+    kind: 'question',
+    toolName: 'ask',
+    toolInput: {},
+  } as const;
+  asUser(() => interactions.register(question, () => {}));
+  await eventually(isArchived).toBe(false);
+
+  archive();
+  await eventually(() => sessions.isTaskRunning('sub-chat')).toBe(false);
+  expect(isArchived()).toBe(true);
+});
