@@ -6,6 +6,7 @@ import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { ModelExecutionRouteV2, ModelThinking } from '#shared/models/session-route.ts';
 import type { ModelCatalogSnapshot } from '../models/catalog-snapshot.ts';
+import { isOwnKeyModelKey } from '../models/custom-model-source.ts';
 import { ModelCatalogError } from '../models/model-catalog-error.ts';
 import type { ModelCatalogService } from '../models/model-catalog-service.ts';
 import { modelSupportsImageInput } from '../models/image-input.ts';
@@ -86,7 +87,7 @@ export class SessionModelRouteService {
   }
 
   async resolveNewRoute(modelKey: string | undefined): Promise<ModelExecutionRouteV2> {
-    return this.#resolveNewRoute(await this.#deps.catalog.getSnapshot(), modelKey);
+    return this.#resolveChosenRoute(await this.#deps.catalog.getSnapshot(), modelKey);
   }
 
   /** Null asks for the model's default level. `thinking` is absent if the model does not offer the level. */
@@ -95,7 +96,7 @@ export class SessionModelRouteService {
     thinkingLevel: string | null,
   ): Promise<Pick<SessionRoute, 'route' | 'thinking'>> {
     const snapshot = await this.#deps.catalog.getSnapshot();
-    const route = this.#resolveNewRoute(snapshot, modelKey);
+    const route = this.#resolveChosenRoute(snapshot, modelKey);
     return { route, thinking: bindThinking(this.#modelsOf(snapshot), route, thinkingLevel) };
   }
 
@@ -256,8 +257,10 @@ export class SessionModelRouteService {
   }: NewSubChatRequest): Promise<Pick<SessionRoute, 'route' | 'thinking'>> {
     const { catalog, getModelLevel, getThinkingLevel } = this.#deps;
     const snapshot = await catalog.getSnapshot();
-    const preferred = modelLevel ? undefined : this.#tryPreferredModel(snapshot, preferredModel);
-    const route = preferred ?? this.#resolveNewRoute(snapshot, modelLevel ?? getModelLevel());
+    const route = modelLevel
+      ? this.#resolveChosenRoute(snapshot, modelLevel)
+      : (this.#tryPreferredModel(snapshot, preferredModel) ??
+        this.#resolveNewRoute(snapshot, getModelLevel()));
     const level = getThinkingLevel() ?? null;
     return { route, thinking: bindThinkingOrDefault(this.#modelsOf(snapshot), route, level) };
   }
@@ -279,6 +282,16 @@ export class SessionModelRouteService {
       // A preference is only a hint, so the user's default model takes over.
       return undefined;
     }
+  }
+
+  /** Throws if an own-key model is gone, because what the user writes to it must go to no other server. */
+  #resolveChosenRoute(
+    snapshot: ModelCatalogSnapshot,
+    modelKey: string | undefined,
+  ): ModelExecutionRouteV2 {
+    const route = this.#resolveNewRoute(snapshot, modelKey);
+    if (route.modeKey === modelKey || !isOwnKeyModelKey(modelKey)) return route;
+    throw new ModelCatalogError('model_route_missing', 'The own-key model is unavailable');
   }
 
   #resolveNewRoute(
