@@ -2,13 +2,16 @@ import { expect, test } from 'vitest';
 import type { HookFactory } from '#main/lib/permissions/hooks/plan/hook-factory.ts';
 import { createDovriSdkHookPlan } from '#main/lib/permissions/hooks/plan/sdk-hook-plan.ts';
 import { type HookEventFields, HookRunner } from '#platform/agent-sdk/hooks.ts';
+import type { SdkPermissionResult } from '#platform/agent-sdk/options.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { createAgentForegroundHookFactory } from './agent-foreground-hook.ts';
 import {
   createAppSkillCompatHookFactory,
   createMcpAnalysisToolContextHookFactory,
   createMcpLazyToolGuidanceHookFactory,
 } from './context-hooks.ts';
+import { PluginHooks } from './plugin-hooks.ts';
 import { createVmHookFactory, createWorkspaceBashRegistration } from './workspace-hooks.ts';
 
 const { signal } = new AbortController();
@@ -107,4 +110,28 @@ test('only an unbroken run of start-up retries is told to stop', async () => {
   expect((await handle!({ ...call, output: starting[0] })).updatedOutput).toContain(
     'Stop retrying',
   );
+});
+
+test('a hook of a plugin is asked about again if nobody has decided, and never after a refusal', async () => {
+  const answers: SdkPermissionResult[] = [
+    { behavior: 'deny', message: 'Stopped', toolDenialKind: 'interrupted' },
+    { behavior: 'deny', message: 'Too late', toolDenialKind: 'cancelled' },
+    { behavior: 'deny', message: 'No', toolDenialKind: 'user-rejected' },
+  ];
+  const cwd = temporaryDirectory();
+  const plugins = new PluginHooks({
+    canUseTool: async () => answers.shift() ?? { behavior: 'allow' },
+    policy: { executionEnvironment: 'local' },
+    cwd,
+    log: silentLogger,
+  });
+  plugins.use({
+    plugins: [{ name: 'kit', hooks: [{ event: 'PreToolUse', command: 'exit 2' }] }],
+    errorCount: 0,
+  });
+  const session = () => ({ session_id: 'a', cwd, model: 'm' });
+  const runner = new HookRunner({ hooks: plugins.addTo(), session, log: silentLogger });
+  const call = { hook_event_name: 'PreToolUse', tool_name: 'Bash', tool_input: {} } as const;
+  for (let turn = 0; turn < 4; turn++) await runner.run(call, signal);
+  expect(answers).toEqual([]);
 });

@@ -26,8 +26,8 @@ const defaultTimeout = 60;
 const approvalSeconds = 24 * 60 * 60;
 
 /**
- * Runs the hooks of plugins. Plugins are downloaded, so each command needs an approval, in every mode. The answer holds
- * for the whole session.
+ * Runs the hooks of plugins. Plugins are downloaded, so each command needs an approval, in every mode. The user's
+ * answer holds for the whole session.
  */
 export class PluginHooks {
   readonly #deps: Deps;
@@ -111,7 +111,12 @@ export class PluginHooks {
         parentToolUseId: null,
         requester: t('permissions.pluginHook', { plugin }),
       },
-    ).then(({ behavior }) => behavior === 'allow');
+    ).then((answer) => {
+      const kind = answer.behavior === 'deny' && answer.toolDenialKind;
+      // A stop or a time-out says nothing about the next call.
+      if (kind === 'interrupted' || kind === 'cancelled') this.#approvals.delete(key);
+      return answer.behavior === 'allow';
+    });
     this.#approvals.set(key, asked);
     try {
       const isAllowed = await asked;
