@@ -68,3 +68,17 @@ it('announces only changes that concern the list', async () => {
     await changes.return();
   });
 });
+
+it('announces that a task to which a conversation is bound has a new name', async () => {
+  openTestDatabase();
+  await runWithTestIdentity(async () => {
+    const { chatId: task } = createTestConversation();
+    const ext = JSON.stringify({ channelPlatform: 'slack', boundToChatId: task });
+    createTestConversation({ chatType: 'im', ext });
+    const changes = watchImChannelSidebar();
+    const first = changes.next();
+    notifyManagedConversationChanged(task, 'updated');
+    expect(await first).toEqual({ done: false, value: undefined });
+    await changes.return();
+  });
+});

@@ -104,6 +104,11 @@ export async function* watchImChannelSidebar(signal?: AbortSignal): AsyncGenerat
 
 function hasListedChat(chatIds: readonly string[]): boolean {
   const isListed = or(eq(chats.chatType, 'im'), isNotNull(chats.sourceChatId));
+  // The row of a conversation also names the task that it is bound to.
+  const isBound = and(
+    eq(chats.chatType, 'im'),
+    inArray(channelFields.boundToChatId.sql(), [...chatIds]),
+  );
   const query = getDatabase().select({ id: chats.id }).from(chats);
-  return query.where(and(inArray(chats.id, chatIds), isListed)).get() !== undefined;
+  return query.where(or(and(inArray(chats.id, chatIds), isListed), isBound)).get() !== undefined;
 }
