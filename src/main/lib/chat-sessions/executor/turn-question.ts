@@ -45,7 +45,7 @@ export function storeQuestion(params: TurnInputParams): Question {
   const { subChatId, userMessageId } = params;
   const known = getMessageById(subChatId, userMessageId);
   if (known) {
-    const repeated = { isRepeated: true, replacedIds: markReplaced(subChatId, known) };
+    const repeated = { isRepeated: true, replacedIds: prepareRepetition(subChatId, known) };
     if (!params.userMessageMetadata) return { message: known, ...repeated };
     const metadata = { ...known.metadata, ...params.userMessageMetadata };
     updateMessageMetadata({ subChatId, messageId: userMessageId, metadata });
@@ -65,11 +65,20 @@ function isEmpty(value: string | object | undefined): boolean {
   return value === undefined || Object.keys(value).length === 0;
 }
 
+/** Marks an earlier answer that the agent has forgotten, but the user still sees. */
+export function markReplaced(subChatId: string, { replacedIds }: Question): void {
+  for (const messageId of replacedIds) {
+    const { metadata } = getMessageById(subChatId, messageId) ?? {};
+    if (!metadata) continue;
+    updateMessageMetadata({ subChatId, messageId, metadata: { ...metadata, isReplaced: true } });
+  }
+}
+
 /**
- * Marks the answer that is about to be repeated, because the agent forgets it, and deletes what says nothing, such as
- * a failure. Returns the ids of the marked messages. What the user had added to the turn stays in the conversation.
+ * Returns the ids of the messages of the answer that is about to be repeated, and deletes what says nothing, such as a
+ * failure. What the user had added to the turn stays in the conversation.
  */
-function markReplaced(subChatId: string, question: StoredMessage): string[] {
+function prepareRepetition(subChatId: string, question: StoredMessage): string[] {
   const { id: sdkMessageUuid, sequence } = question;
   const earlier = getAllMessagesBySubChat(subChatId).filter(
     (message) => message.sequence > sequence,
@@ -89,7 +98,6 @@ function markReplaced(subChatId: string, question: StoredMessage): string[] {
       deleteMessageById({ subChatId, messageId });
       return [];
     }
-    updateMessageMetadata({ subChatId, messageId, metadata: { ...metadata, isReplaced: true } });
     return messageId;
   });
 }

@@ -19,6 +19,7 @@ import { conversationLogger } from '#shared/bound-logger.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { hasAgentOutput } from '#shared/messages/message.ts';
+import type { SdkUserMessage } from '#shared/model-api/sdk-messages.ts';
 import type { MessageDelivery } from '../environment/turn-prepare.ts';
 import type { ChatWindowBroadcast } from '../fan-out/window-broadcast.ts';
 import type { RuntimeMediaAssetStore } from '../media/runtime-media-asset-store.ts';
@@ -52,7 +53,12 @@ import {
 } from './turn-execution.ts';
 import { describeTurnFailure } from './turn-failure.ts';
 import type { TurnPrompts } from './turn-prompts.ts';
-import { type Question, storeQuestion, toStreamStartUserMessage } from './turn-question.ts';
+import {
+  markReplaced,
+  type Question,
+  storeQuestion,
+  toStreamStartUserMessage,
+} from './turn-question.ts';
 import { requestSessionTitle } from './turn-title.ts';
 import {
   logTurnMetrics,
@@ -178,9 +184,11 @@ export class UnifiedChatExecutor {
     const opened = await repeatAfterPause(turn.identityScope, openSession, turn.signal);
     const { session, cwd, route } = opened;
     noteSession(execution, opened);
-    if (question?.isRepeated) {
+    const forgetEarlierTurn = async (): Promise<void> => {
+      if (!question?.isRepeated) return;
       await session.rewind?.(params.replay?.engineUserId ?? question.message.id);
-    }
+      markReplaced(turn.subChatId, question);
+    };
 
     // The coordinator keeps the results of finished submissions, so the engine turn is passed around it.
     let engineTurn!: EngineTurn;
@@ -206,8 +214,17 @@ export class UnifiedChatExecutor {
           log: answer.log,
         });
       };
-      const message = await repeatAfterPause(turn.identityScope, prepare, signal);
+      let message: SdkUserMessage;
+      try {
+        message = await repeatAfterPause(turn.identityScope, prepare, signal);
+      } catch (error) {
+        // The agent must not keep a question that is now refused.
+        if (error instanceof PersistedPromptBlockError) await forgetEarlierTurn();
+        throw error;
+      }
       signal.throwIfAborted();
+      // Until now the turn could fail or be stopped, and the agent would have lost the question and its answer.
+      await forgetEarlierTurn();
       answer.trace.submittedAt = Date.now();
       answer.debug.observeSdkSubmit(turn.subChatId, message);
       engineTurn = session.submit(message, listenerOf(execution, deliveries));

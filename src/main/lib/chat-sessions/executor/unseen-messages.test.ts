@@ -59,6 +59,28 @@ test('the agent learns of a question that a crash cut off while it was starting'
   expect(chat.lastModelRequest()).toContain('Ms Meyer');
 });
 
+test('a repetition that fails before it is sent leaves the agent what it knows', async () => {
+  const chat = await createTestChat();
+  let isFailing = false;
+  chat.extensions.prepareHooks.register(async () => {
+    if (isFailing) throw new Error('Not now');
+    return {};
+  });
+  chat.account.backend.models.arrange([{ text: 'It is due in May.' }]);
+  await ask(chat, 'Sum up the contract of Ms Meyer');
+  isFailing = true;
+  const [question] = chat.messages();
+  const target = { chatId: 'chat', subChatId: 'sub-chat', userMessageId: question!.id };
+  await chat.asUser(() => chat.replays.replayTurn({ ...target, mode: 'agent' }));
+  await chat.idle();
+  expect(chat.messages().at(-1)?.metadata.taskStatus).toBe('failed');
+
+  isFailing = false;
+  await ask(chat, 'Make it shorter');
+  expect(chat.lastModelRequest().match(/Ms Meyer/g)).toHaveLength(1);
+  expect(chat.lastModelRequest().match(/due in May/g)).toHaveLength(1);
+});
+
 test('a question that the organisation refuses afterwards never reaches the agent', async () => {
   let isRefusing = false;
   const chat = await createTestChat({
