@@ -73,7 +73,11 @@ function readCorpus(
     ({ id, metadata }, index) =>
       index <= handedOver || uuids.has(id) || uuids.has(metadata.sdkMessageUuid ?? ''),
   );
-  const excluded = messages.filter((_, index) => !hasAgentOutput(messages[index + 1]));
+  const excluded = messages.filter((_, index) => {
+    const answer = messages[index + 1];
+    // A crash may have come before the question was in the transcript.
+    return !hasAgentOutput(answer) && answer?.metadata.taskStatus !== 'interrupted';
+  });
   return {
     covered: new Set(covered.map(({ id }) => id)),
     excluded: new Set(excluded.map(({ id }) => id)),

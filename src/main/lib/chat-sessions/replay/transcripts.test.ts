@@ -125,6 +125,17 @@ test('a short message must equal a transcript message, and a long one must start
   expect(findTranscriptMissingHistory({ messages, transcript: undefined })).toEqual([]);
 });
 
+test('a question is missing if a crash kept it from the transcript, but not if its turn failed', () => {
+  const messages = [
+    stored('u1', 'Sum up the contract'),
+    { ...stored('a1', '', { taskStatus: 'interrupted' }), parts: [] },
+    stored('u2', 'Try again'),
+    { ...stored('a2', '', { taskStatus: 'failed' }), parts: [] },
+  ];
+  const transcript = [{ uuid: 'x', texts: ['Hello'] }];
+  expect(findTranscriptMissingHistory({ messages, transcript })).toEqual([messages[0]]);
+});
+
 test('texts are cut to a byte budget between characters', () => {
   expect(utf8Prefix('a😀b', 4)).toEqual({ text: 'a', bytes: 1, truncated: true });
   expect(utf8Prefix('a', -1)).toEqual({ text: '', bytes: 0, truncated: true });
