@@ -43,13 +43,15 @@ export function confirmSharedSkill(
 
 /** Asks the user whether the agents of an application may use a server. */
 export function confirmConnector(
-  { manifest }: InstalledApp,
+  { appId, manifest }: InstalledApp,
   config: StoredServerConfig,
 ): Promise<boolean> {
-  return askInDialog({
-    title: t('apps.connectors.title', { name: nameOfApp(manifest, getLanguage()) }),
-    text: t(config.url === undefined ? 'apps.connectors.program' : 'apps.connectors.server'),
-    request: describeServer(config, t),
-    action: t('apps.schedules.allow'),
-  });
+  return showAppDialog(appId, () =>
+    askInDialog({
+      title: t('apps.connectors.title', { name: nameOfApp(manifest, getLanguage()) }),
+      text: t(config.url === undefined ? 'apps.connectors.program' : 'apps.connectors.server'),
+      request: describeServer(config, t),
+      action: t('apps.schedules.allow'),
+    }),
+  );
 }

@@ -5,6 +5,7 @@ import type { AppViewProjection } from '#shared/apps/views.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppLogStore } from '../logs/app-log-store.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
+import { interruptUser } from '../views/operations/app-dialogs.ts';
 import type { AppBuildJob, AppBuildJobs } from './build-jobs.ts';
 import {
   type AppViewInstance,
@@ -99,7 +100,7 @@ export function createBuildCapability({
         }
         // The question takes over the window, so it has to follow from something that the user does there.
         findPlace();
-        await offerPackage(jobs.getArtifactPath(job));
+        await interruptUser(appId, () => offerPackage(jobs.getArtifactPath(job)));
         return { requested: true };
       }
       case 'installation':

@@ -11,6 +11,7 @@ import type { UserMessagePart } from '#shared/messages/parts.ts';
 import { readRequest, untilAnswerIsDue } from '../agents/capability-requests.ts';
 import type { InstalledApp } from '../host/installed-app.ts';
 import type { AppCapability } from '../host/runtime-source.ts';
+import { interruptUser } from '../views/operations/app-dialogs.ts';
 import { unknownOperation } from './worker-capabilities.ts';
 
 const maxActivitiesOfApp = 50;
@@ -101,9 +102,11 @@ export class AgentActivityTaskService {
       case 'stop':
         await this.#deps.stopTask(this.#require(app, payload).task.subChatId);
         return null;
-      case 'open':
-        await this.#deps.openTask(this.#require(app, payload).task);
+      case 'open': {
+        const { task } = this.#require(app, payload);
+        await interruptUser(app.appId, () => this.#deps.openTask(task));
         return null;
+      }
       case 'dismiss':
         this.#entries.delete(this.#require(app, payload).activity.activityId);
         this.#changed.emit();

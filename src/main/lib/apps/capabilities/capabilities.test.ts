@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
 import {
   createReminderCapability,
@@ -50,6 +50,26 @@ test('an application asks the user for a place, which begins in the folder for d
   expect(await choose()).toEqual({ canceled: true });
   expect(asked[0]).toEqual({ name: 'a_b.csv', start: '/home/ann/Downloads' });
   expect(await downloads(app, 'chooseDirectory', {}, createContext())).toEqual({ canceled: true });
+});
+
+test('an application cannot keep the user from the window with one dialog after another', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const downloads = createDownloadsCapability({
+    findWindow: () => null,
+    downloadsDirectory: '/home/ann/Downloads',
+    dialogs: {
+      // The user reads for a while.
+      save: async () => (vi.setSystemTime(Date.now() + 20_000), null),
+      open: async () => [],
+    },
+  });
+  const pest = { ...app, appId: 'pest' };
+  const choose = () => downloads(pest, 'chooseSavePath', { suggestedName: 'a' }, createContext());
+  for (let count = 0; count < 5; count += 1) await choose();
+  await expect(choose()).rejects.toThrow('asks too much');
+  vi.setSystemTime(Date.now() + 30_000);
+  expect(await choose()).toEqual({ canceled: true });
 });
 
 test('only the Main sets reminders, and only for sessions that are still what they were', () => {

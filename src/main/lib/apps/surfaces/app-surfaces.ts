@@ -24,6 +24,7 @@ import { createInstalledOwnerId } from '../constants.ts';
 import type { AppHostService } from '../host/app-host-service.ts';
 import type { InstalledApp } from '../host/installed-app.ts';
 import type { AppCapability } from '../host/runtime-source.ts';
+import { interruptUser } from '../views/operations/app-dialogs.ts';
 import {
   createFileDragProvider,
   createFloatingPanelWindowOptions,
@@ -176,8 +177,10 @@ class AppSurfaces {
     if (operation === 'hide' && !this.#open.has(key)) return null;
     const worker = { ...identity, scope: { appId, installationId } };
     await this.#owner.bindWorker(ownerId, worker);
-    if (!this.#open.has(key))
-      await this.#opening.run(key, () => this.#openWindow(key, ownerId, surface));
+    if (!this.#open.has(key)) {
+      const open = () => this.#openWindow(key, ownerId, surface);
+      await this.#opening.run(key, () => interruptUser(appId, open));
+    }
     await this.#owner.setVisibility(ownerId, worker, id, operation === 'show');
     return null;
   };

@@ -5,6 +5,7 @@ import {
   appAlertInputSchema,
 } from '#shared/apps/alerts.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
+import { interruptUser } from './app-dialogs.ts';
 import type { FeedbackWindow, FeedbackWindows } from './app-toasts.ts';
 import { defineViewOperation, type ViewCaller, type ViewOperation } from './view-operations.ts';
 
@@ -13,9 +14,6 @@ const answerTimeoutMs = 5 * 60_000;
 /** The window reports by itself that the time is over. */
 const graceMs = 5000;
 const maxAlertsOfView = 3;
-/** An alert covers the window, so after some of them the user needs time to close the view. */
-const maxAnswersInARow = 5;
-const pauseMs = 30_000;
 
 interface PendingAlert {
   readonly caller: ViewCaller;
@@ -25,8 +23,6 @@ interface PendingAlert {
 /** Has the window of a view ask the user something. */
 export class AppAlertService {
   readonly #pending = new Map<string, PendingAlert>();
-  /** When the user has answered the latest alerts of each application. */
-  readonly #answeredAt = new Map<string, readonly number[]>();
 
   /** Returns whether the user has agreed. */
   async show(caller: ViewCaller, window: FeedbackWindow, input: AppAlertInput): Promise<boolean> {
@@ -37,10 +33,6 @@ export class AppAlertService {
     );
     if (open.length >= maxAlertsOfView) {
       throw new AgentCapabilityError('INVALID_REQUEST', 'The View shows too many alerts');
-    }
-    const answers = this.#readAnswers(scope);
-    if (answers.length === maxAnswersInARow && Date.now() - answers[0]! < pauseMs) {
-      throw new AgentCapabilityError('INVALID_REQUEST', 'The App has shown too many alerts');
     }
     const requestId = randomUUID();
     const deadlineAt = Date.now() + answerTimeoutMs;
@@ -58,11 +50,7 @@ export class AppAlertService {
       const place = { routeId, bindingId, appId: scope.appId };
       window.send({ requestId, ...place, operation: 'ui.alert.show', input, deadlineAt });
       const answer = await answered;
-      if (answer.ok) {
-        const latest = [...this.#readAnswers(scope), Date.now()].slice(-maxAnswersInARow);
-        this.#answeredAt.set(scope.appId, latest);
-        return answer.confirmed;
-      }
+      if (answer.ok) return answer.confirmed;
       throw new AgentCapabilityError(answer.code, answer.message);
     } finally {
       clearTimeout(timer);
@@ -70,10 +58,6 @@ export class AppAlertService {
       signal.removeEventListener('abort', handleAbort);
       this.#pending.delete(requestId);
     }
-  }
-
-  #readAnswers({ appId }: ViewCaller['scope']): readonly number[] {
-    return this.#answeredAt.get(appId) ?? [];
   }
 
   /** Takes a window's answer to an alert. */
@@ -90,6 +74,7 @@ export function createAlertOperation(
 ): ViewOperation {
   return defineViewOperation('ui.alert.show', appAlertInputSchema, async (caller, input) => {
     const window = windows.requireFeedbackWindow(caller.origin);
-    return { confirmed: await alerts.show(caller, window, input) };
+    const ask = () => alerts.show(caller, window, input);
+    return { confirmed: await interruptUser(caller.scope.appId, ask) };
   });
 }

@@ -242,7 +242,7 @@ test('a view cannot keep the user from the window with one alert after another',
   const alerts = new AppAlertService();
   const windows = new FeedbackWindows();
   const operations = new ViewOperations([createAlertOperation(alerts, windows)]);
-  const caller = createCaller(operations);
+  const caller = createCaller(operations, { scope: { ...scope, appId: 'pest' } });
   const messages = windows.watch(1, 'route', new AbortController().signal);
   const ask = async (): Promise<void> => {
     const next = messages.next();
