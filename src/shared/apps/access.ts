@@ -20,7 +20,7 @@ const viewSchema = z.object({
 const toolPageSchema = z.object({ mcpApp: z.object({ _meta: z.object({ ui: securitySchema }) }) });
 const manifestSchema = z.object({
   permissions: texts,
-  mainAgent: z.catch(z.optional(z.object({ skills: z.optional(z.unknown()) })), {}),
+  mainAgent: z.optional(z.unknown()),
   runtime: z.catch(z.object({ toolCatalog: z.optional(z.unknown()) }), {}),
   capabilities: z.catch(z.object({ views: z.catch(z.array(viewSchema), []) }), { views: [] }),
 });
@@ -85,8 +85,8 @@ export function describeAppAccess(
     ...(views.length > 0 ? [{ kind: 'view' } as const] : []),
     ...(runtime.toolCatalog !== undefined ? [{ kind: 'tools' } as const] : []),
     ...(mainAgent !== undefined ? [{ kind: 'agent' } as const] : []),
-    // The user's own agent gets them, too.
-    ...(mainAgent?.skills !== undefined ? [{ kind: 'skills' } as const] : []),
+    // Any version may bring skills, of which the manifest says nothing. The user's own agent gets them.
+    { kind: 'skills' },
     // Every application has code, and all code may ask the agent for something.
     { kind: 'work' },
     ...(files.length > 0 ? [{ kind: 'files', names: unique(files) } as const] : []),

@@ -422,7 +422,7 @@ it('describes what a package may do, also if its manifest is malformed', () => {
     {
       permissions: ['chat.input.write', 'chat.messages.submit', 'future.thing'],
       runtime: { toolCatalog: 'tools.json' },
-      mainAgent: { id: 'clerk', skills: { directory: 'resources/agent/skills' } },
+      mainAgent: { id: 'clerk' },
       capabilities: { views: [view] },
     },
     listToolPageServers({ tools }),
@@ -438,7 +438,8 @@ it('describes what a package may do, also if its manifest is malformed', () => {
     { kind: 'chat' },
     { kind: 'other', names: ['future.thing'] },
   ]);
-  expect(describeAppAccess({ permissions: 7, capabilities: null })).toEqual([{ kind: 'work' }]);
+  const least = [{ kind: 'skills' }, { kind: 'work' }];
+  expect(describeAppAccess({ permissions: 7, capabilities: null })).toEqual(least);
   expect(listToolPageServers({ tools: 'none' })).toEqual([]);
   const more = [{ kind: 'network', names: ['api.example.com', 'b.example.com'] } as const];
   expect(findNewAccess(more, access)).toEqual(more);

@@ -121,7 +121,8 @@ it('installs exactly the release that was shown, updates it and removes it', asy
     { availableVersion: '1.2.0' },
   ]);
   const { update, installed, access } = await service.getDetail(appId);
-  expect(access).toEqual([{ kind: 'view' }, { kind: 'tools' }, { kind: 'work' }]);
+  // The sample brings a skill, which only its files show.
+  expect(access.map(({ kind }) => kind)).toEqual(['view', 'tools', 'skills', 'work']);
   installMeanwhile(state.host);
   expect(await settle(service.update(appId, update!.packageRef))).toBe('installation-changed');
   // The release was offered for the version that was installed then.

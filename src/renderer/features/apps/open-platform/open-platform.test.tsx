@@ -1,5 +1,6 @@
 import { screen, waitFor, within } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
+import { describeAppAccess } from '#shared/apps/access.ts';
 import type { TestProcedures } from '#renderer/test/main-process.ts';
 import { renderScreen } from '#renderer/test/render-page.tsx';
 import type {
@@ -157,7 +158,8 @@ it('asks for consent only if there is something to consent to', async () => {
     launch: pack,
     decision: { action: 'update' },
   });
-  await update.flow.begin({ ...target, known: [{ kind: 'apps' }, { kind: 'work' }] });
+  const installed = describeAppAccess(JSON.parse(pack.manifest));
+  await update.flow.begin({ ...target, known: installed });
   expect(update.shown.at(-1)).toBe('succeeded');
 
   const replacing = createMainProcess({ authorization: granted, decision: { action: 'replace' } });
