@@ -114,7 +114,7 @@ test('a skill that is shared by link is installed as the other user has seen it'
   mkdirSync(own, { recursive: true });
   writeFileSync(path.join(own, 'SKILL.md'), document('tips'));
   writeFileSync(path.join(own, '.env'), 'TOKEN=secret');
-  await updateSkillMd(own, { disabled: true });
+  await updateSkillMd(own, { disabled: true, install_source: 'connector', connector_id: 'kpw' });
   const { shareId, shareUrl } = await sharing.shareSkill('tips');
   expect(shareUrl).toBe(`nuvikwork://skills?shareId=${shareId}`);
 
@@ -131,7 +131,10 @@ test('a skill that is shared by link is installed as the other user has seen it'
     { event_type: 'skill_install_start', action: 'install' },
     { event_type: 'skill_install_result', action: 'install', result: 'success' },
   ]);
-  expect(await other.listInstalled()).toMatchObject([{ name: 'tips', disabled: false }]);
+  const [installed] = await other.listInstalled();
+  expect(installed).toMatchObject({ name: 'tips', disabled: false });
+  // Otherwise it would pass for the instructions of that connector's tool.
+  expect(installed!.installSource).toBeUndefined();
   await expect(install(previewToken)).rejects.toThrow('SKILL_PREVIEW_REQUIRED');
   const second = await other.previews.createSharedInstallPreview(request);
   await expect(install(second.previewToken, 8)).rejects.toThrow('SKILL_PREVIEW_MISMATCH');

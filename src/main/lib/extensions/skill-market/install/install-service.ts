@@ -264,6 +264,8 @@ async function recordSource(
   shareId: string | undefined,
 ): Promise<void> {
   if (shareId !== undefined) {
+    // The skills of connectors and tools, which agents are told to use, are known by their source.
+    await updateSkillMd(staged, { install_source: undefined });
     await writeShareSourceToFrontmatter(staged, shareId, skill.marketSkillId);
     return;
   }
