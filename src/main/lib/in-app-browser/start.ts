@@ -7,6 +7,7 @@ import { getSubChatRecord } from '#main/lib/data/chats/page-records.ts';
 import { isDatabaseOpen, prepared } from '#main/lib/data/db/database.ts';
 import { checkSubChatIdentityAccess } from '#main/lib/data/ownership.ts';
 import { getDeviceUserDataDir } from '#main/lib/data/paths/path-manager.ts';
+import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { windowManager } from '#main/lib/desktop/window-manager.ts';
@@ -44,7 +45,7 @@ export const sitePermissions = new Set<(origin: string, permission: GuestPermiss
 const getRestoreFilePath = (): string => path.join(getDeviceUserDataDir(), restoreFileName);
 
 function createApplicationBrowser(): InAppBrowser {
-  const { app, dialogs, guests } = getShell();
+  const { app, guests } = getShell();
   const findWindow = (id: number) => windowManager.getAll().find((window) => window.id === id);
   return createInAppBrowser({
     guests,
@@ -52,7 +53,7 @@ function createApplicationBrowser(): InAppBrowser {
     links: new ExternalLinks({
       openExternalWithAuth: (url) => getExternalLinkOpener().openResolvedExternal(url),
       openApplicationLink: (url) => app.openApplicationLink(url),
-      dialogs,
+      ask: askInDialog,
       findWindow,
       t,
     }),

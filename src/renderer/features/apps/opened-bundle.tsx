@@ -71,6 +71,7 @@ function BundleDialog({ bundle, onInstalled, onChanged }: BundleDialogProps) {
   return (
     <Dialog
       isOpen
+      isUnexpected
       onClose={() => close.mutate()}
       title={t('apps.bundle.title')}
       description={t('apps.bundle.text')}

@@ -17,7 +17,7 @@ interface DialogProps {
   closeLabel?: string;
   /** Set it while a stray click beside the dialog would lose what the user has typed. */
   ignoresOutsideClicks?: boolean;
-  /** Set it if the dialog opens by itself. A key that was meant for something else must not press its first button. */
+  /** Set it if the dialog opens by itself. A key or click that was meant for something else must press none of its buttons. */
   isUnexpected?: boolean;
   children?: ReactNode;
   /** The dialog's buttons, with the primary one last. */
@@ -57,7 +57,12 @@ export function Dialog(props: DialogProps) {
             )}
           </header>
           {children && <div className="min-h-0 overflow-y-auto px-5 py-1">{children}</div>}
-          <footer className="flex flex-wrap justify-end gap-2 px-5 pt-4 pb-5 empty:pt-0">
+          <footer
+            className={classNames(
+              'flex flex-wrap justify-end gap-2 px-5 pt-4 pb-5 empty:pt-0',
+              isUnexpected && 'animate-settle',
+            )}
+          >
             {footer}
           </footer>
           {/* The close button comes last, so that the initial focus goes to the dialog's content. */}

@@ -7,5 +7,4 @@ export const inAppBrowserTexts = {
     zh: '{site} 想要打开其他应用，是否打开？',
   },
   'inAppBrowser.openApplication.open': { en: 'Open', zh: '打开' },
-  'inAppBrowser.openApplication.cancel': { en: 'Cancel', zh: '取消' },
 } as const satisfies Texts;

@@ -122,7 +122,7 @@ it('installs exactly the release that was shown, updates it and removes it', asy
   ]);
   const { update, installed, access } = await service.getDetail(appId);
   // The sample brings a skill, which only its files show.
-  expect(access.map(({ kind }) => kind)).toEqual(['view', 'tools', 'skills', 'work']);
+  expect(access?.map(({ kind }) => kind)).toEqual(['view', 'tools', 'skills', 'work']);
   installMeanwhile(state.host);
   expect(await settle(service.update(appId, update!.packageRef))).toBe('installation-changed');
   // The release was offered for the version that was installed then.

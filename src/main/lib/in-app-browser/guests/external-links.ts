@@ -1,12 +1,13 @@
 import type { Translator } from '#shared/locale/translate.ts';
-import type { Dialogs, ShellWindow } from '#platform/shell/api.ts';
+import type { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
+import type { ShellWindow } from '#platform/shell/api.ts';
 
 interface Deps {
   /** Resolves the link for the signed-in identity and opens it outside the application. */
   openExternalWithAuth: (url: string) => Promise<void>;
   /** Opens an address of another application's scheme. */
   openApplicationLink: (url: string) => Promise<void>;
-  dialogs: Pick<Dialogs, 'message'>;
+  ask: typeof askInDialog;
   findWindow: (id: number) => ShellWindow | undefined;
   t: Translator;
 }
@@ -32,7 +33,6 @@ const neverOpens = [
   'javascript:',
   'view-source:',
 ];
-const maxShownLength = 200;
 
 /** Opens links of guests outside, after a click. Applications other than browser and mail also need the user's consent. */
 export class ExternalLinks {
@@ -58,15 +58,13 @@ export class ExternalLinks {
     }
   }
 
-  async #confirm(url: string, { windowId, site }: FollowedLink): Promise<boolean> {
-    const { dialogs, findWindow, t } = this.#deps;
-    const choice = await dialogs.message(findWindow(windowId) ?? null, {
-      kind: 'question',
-      text: t('inAppBrowser.openApplication', { site }),
-      detail: url.length > maxShownLength ? `${url.slice(0, maxShownLength)}…` : url,
-      buttons: [t('inAppBrowser.openApplication.cancel'), t('inAppBrowser.openApplication.open')],
-      cancel: 0,
+  #confirm(url: string, { windowId, site }: FollowedLink): Promise<boolean> {
+    const { ask, findWindow, t } = this.#deps;
+    return ask({
+      title: t('inAppBrowser.openApplication', { site }),
+      request: { subject: url },
+      action: t('inAppBrowser.openApplication.open'),
+      window: findWindow(windowId),
     });
-    return choice === 1;
   }
 }

@@ -55,6 +55,7 @@ export function TargetDialog({ preparation, renderers, onConfirm, onCancel }: Ta
   return (
     <Dialog
       isOpen
+      isUnexpected
       onClose={onCancel}
       title={t('agents.taskDeeplink.confirmTitle')}
       description={

@@ -50,7 +50,7 @@ export default function LinkedConnectorDialog({ proposal, onClose }: LinkedConne
       title={t(isKnown ? 'connectors.link.known' : question, { name })}
       description={isKnown ? undefined : t('connectors.link.text')}
       footer={
-        <div className="flex animate-settle gap-2">
+        <>
           <Button onClick={onClose}>{t(isKnown ? 'common.close' : 'common.cancel')}</Button>
           {data && !isKnown && (
             <Button
@@ -61,7 +61,7 @@ export default function LinkedConnectorDialog({ proposal, onClose }: LinkedConne
               {t(isChange ? 'connectors.save' : 'connectors.import.action')}
             </Button>
           )}
-        </div>
+        </>
       }
     >
       {data && <RequestText {...describeServer(data.config, t)} />}
