@@ -72,7 +72,7 @@ await runWithTestIdentity(async () => {
       nodeExecPath: process.execPath,
       executableDirectories: [],
     }),
-    viewHost: (id) => id,
+    viewHost: ({ appId }) => appId,
     log: silentLogger,
   });
   const packages = new AppPackageManager({

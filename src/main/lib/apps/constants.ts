@@ -1,4 +1,5 @@
 import { sha256Hex } from '#main/lib/system/digest.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 
 const mebibyte = 1024 ** 2;
 
@@ -39,10 +40,11 @@ export function createAppServerName(appId: string): string {
 
 /**
  * Returns the host of an application's views in their addresses. It is one name of at most 38 characters, which is what a
- * browser's host name leaves for it. The digest keeps two applications from ever sharing an origin.
+ * browser's host name leaves for it. The digest gives each installation an origin of its own, so that no other account and no
+ * later application of the same id finds what its pages have stored.
  */
-export function createAppViewHost(appId: string): string {
-  const digest = sha256Hex(appId).slice(0, 12);
+export function createAppViewHost({ appId, installationId }: AppScope): string {
+  const digest = sha256Hex(JSON.stringify([appId, installationId])).slice(0, 12);
   const name = appId.replaceAll(/[._]/g, '-').slice(0, 25).replace(/-$/, '');
   return `${name}-${digest}`;
 }

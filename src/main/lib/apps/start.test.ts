@@ -54,7 +54,7 @@ test.runIf(obstacle === undefined)(
       entries: [{ appId, available: true }],
     });
     const revision = createInstallationRevision(record.operationId);
-    const address = `nkapp://${createAppViewHost(appId)}/list/index.html?nk_revision=${revision}&nk_routeId=r`;
+    const address = `nkapp://${createAppViewHost(record)}/list/index.html?nk_revision=${revision}&nk_routeId=r`;
     const response = await getAppViews().serve(new Request(address));
     expect([response.status, await response.text()]).toEqual([
       200,

@@ -5,6 +5,7 @@ import { type TrackingService, trackingService } from '#main/lib/observability/t
 import { getTaskProcessRoleRegistry } from '#main/lib/system/platform/task-process-roles.ts';
 import type { InvocationTarget } from '#platform/app-runtime/protocol.ts';
 import { AgentCapabilityError, AppRuntimeError } from '#shared/apps/errors.ts';
+import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { AppPresentation } from '#shared/apps/manifest.ts';
 import { delay } from '#shared/async/abort.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -84,7 +85,7 @@ export interface AppHostDeps {
   >;
   readonly hostProcessOptions: AppHostOptions;
   /** Returns the host name of an application in the addresses of its views. */
-  readonly viewHost: (appId: string) => string;
+  readonly viewHost: (app: AppScope) => string;
   readonly capabilities?: ReadonlyMap<string, AppCapability>;
   readonly agents?: AppAgentParticipant;
   readonly captureSession?: CaptureSession;
@@ -581,7 +582,7 @@ export class AppHostService {
   }: AppViewLocation): Promise<(ViewFile & { trackingIdentityProof?: string }) | undefined> => {
     const findOnly = (): InstalledApp | undefined => {
       const matching = [...this.#installed.values()].filter(
-        ({ app }) => this.#deps.viewHost(app.appId) === appHost,
+        ({ app }) => this.#deps.viewHost(app) === appHost,
       );
       const [only] = matching;
       return matching.length === 1 && only && !only.isQuiesced && this.isAccepting

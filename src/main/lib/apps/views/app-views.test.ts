@@ -21,7 +21,7 @@ const owner = {
 test('views come with the host of applications, and go with their application', async () => {
   const identity = testIdentityScope();
   const views = new AppViews({ resolve: () => 1, observeClosed: noListener });
-  const address = `nkapp://${createAppViewHost(scope.appId)}/list/index.html`;
+  const address = `nkapp://${createAppViewHost(scope)}/list/index.html`;
   const opening = { appId: scope.appId, viewId: 'list', layoutId: 'tab' };
   const open = () => views.endpoints.open(owner, identity, opening);
   await expect(open()).rejects.toThrow('unavailable');
@@ -65,9 +65,7 @@ test('views come with the host of applications, and go with their application', 
       views: [{ viewId: 'list', title: 'List', mainSession: 'none', runtimeRevision: '1' }],
     },
   ]);
-  expect(await (await views.serve(new Request(address))).text()).toBe(
-    createAppViewHost(scope.appId),
-  );
+  expect(await (await views.serve(new Request(address))).text()).toBe(createAppViewHost(scope));
 
   const emitted = {
     capability: 'views',

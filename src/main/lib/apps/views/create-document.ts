@@ -9,7 +9,7 @@ import { createAppViewHost } from '../constants.ts';
 
 /** Describes a new document to the page that shows it. */
 export function createDocument(
-  { appId, name, installationRevision }: InstalledAppEntry,
+  { appId, installationId, name, installationRevision }: InstalledAppEntry,
   {
     documentId,
     viewInstanceId,
@@ -18,7 +18,7 @@ export function createDocument(
   }: Pick<AppViewDocument, 'documentId' | 'viewInstanceId' | 'viewId' | 'title'>,
   conversation: AppViewConversation | undefined,
 ): AppViewDocument {
-  const origin = `${APP_VIEW_SCHEME}://${createAppViewHost(appId)}`;
+  const origin = `${APP_VIEW_SCHEME}://${createAppViewHost({ appId, installationId })}`;
   const query = new URLSearchParams({
     nk_revision: installationRevision,
     nk_routeId: documentId,

@@ -47,7 +47,10 @@ const clinger = `<!doctype html><input style="width: 100vw; height: 100vh">
 const reader = `<!doctype html><script>nuvikwork.call('load')</script>`;
 const pages: Record<string, string> = { thief, slipper, clinger, reader };
 const appId = 'com.example.hostile';
-const [host, sibling] = [createAppViewHost(appId), createAppViewHost('com.example.sibling')];
+// Another account may have the same application.
+const [host, sibling] = ['one', 'two'].map((installationId) =>
+  createAppViewHost({ appId, installationId }),
+) as [string, string];
 
 let testShell: TestShell;
 let view: Frame;

@@ -54,7 +54,7 @@ export async function startTestHost({
     dataDirectory: temporaryDirectory(),
     clients: gateway.runtime.pool.applications,
     hostProcessOptions: hostOptions,
-    viewHost: (id) => id.replaceAll('.', '-'),
+    viewHost: ({ appId }) => appId.replaceAll('.', '-'),
     capabilities: new Map<string, AppCapability>([
       ['views', (_app, _operation, event) => takeViewEvent(event)],
       ...Object.entries(capabilities),

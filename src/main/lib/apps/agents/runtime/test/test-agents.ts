@@ -156,7 +156,7 @@ export async function startTestAgents(user: TestUser, dataDirectory = temporaryD
     dataDirectory,
     clients: new ApplicationClients({ isSuspended: () => false, changed() {} }),
     hostProcessOptions: hostOptions,
-    viewHost: (id) => id,
+    viewHost: ({ appId }) => appId,
     idleMs: 500,
     capabilities: new Map(
       agentCapabilityNames.map((name): [string, AppCapability] => [
