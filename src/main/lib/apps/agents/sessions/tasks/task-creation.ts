@@ -22,6 +22,7 @@ import { normalizeDeskComponentConversationBinding } from './component-binding.t
 import type { NativeDeskSessionRepository, TaskSession } from './task-sessions.ts';
 
 const notAccepted = '{}';
+const maxTasksPerHour = 100;
 
 export interface TaskSessionRequest {
   /** A repeated request gets the session that the first one has created. */
@@ -205,6 +206,7 @@ export class TaskCreation {
     const now = new Date().toISOString();
     const database = this.#deps.databases.forApp(appId);
     const prepare = database.transaction(() => {
+      assertFewTasks(database);
       if (findOtherCreation(database, clientRequestId)) {
         const message = 'This create key belongs to a agentDock Session';
         throw new AgentCapabilityError('IDEMPOTENCY_CONFLICT', message);
@@ -226,6 +228,18 @@ export class TaskCreation {
     prepare.immediate();
     return sessionId;
   }
+}
+
+/** The tasks stand among the user's own, which would be lost among thousands. */
+function assertFewTasks(database: Database.Database): void {
+  const since = new Date(Date.now() - 60 * 60_000).toISOString();
+  const count = database
+    .prepare("SELECT count(*) FROM agent_sessions WHERE kind = 'desk' AND created_at > ?")
+    .pluck()
+    .get(since) as number;
+  if (count < maxTasksPerHour) return;
+  const message = `An application can open at most ${maxTasksPerHour} tasks in an hour`;
+  throw new AgentCapabilityError('INVALID_REQUEST', message);
 }
 
 interface CreationRow {

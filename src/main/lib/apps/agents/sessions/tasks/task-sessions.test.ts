@@ -66,6 +66,20 @@ test('a session is created once, and belongs to its application', async () => {
   expect(use(() => sessions.retrieve(caller, other.id))).toBeNull();
 });
 
+test('an application cannot bury the tasks of the user under its own', async () => {
+  const { create, databases } = await openTask();
+  databases.forApp(appId).exec(
+    `WITH RECURSIVE numbers (n) AS (SELECT 2 UNION ALL SELECT n + 1 FROM numbers WHERE n < 100)
+     INSERT INTO agent_sessions (id, kind, status, state_json, revision, created_at, updated_at)
+     SELECT 'copy ' || n, kind, status, state_json, revision, created_at, updated_at
+     FROM agent_sessions, numbers`,
+  );
+  const request = { clientRequestId: 'one more' };
+  await expect(create(request)).rejects.toThrow(withCode('INVALID_REQUEST'));
+  databases.forApp(appId).exec("UPDATE agent_sessions SET created_at = '2020-01-01'");
+  expect(await create(request)).toMatchObject({ kind: 'desk' });
+});
+
 test('nothing that was said in a task is left once the task was deleted for good', async () => {
   const task = await openTask();
   const { chat, databases, deletion, sessions, caller, session, target } = task;
