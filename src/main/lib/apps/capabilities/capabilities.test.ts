@@ -55,17 +55,20 @@ test('an application asks the user for a place, which begins in the folder for d
 test('an application cannot keep the user from the window with one dialog after another', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
+  let answer: string | null = '/home/ann/a.csv';
   const downloads = createDownloadsCapability({
     findWindow: () => null,
     downloadsDirectory: '/home/ann/Downloads',
     dialogs: {
       // The user reads for a while.
-      save: async () => (vi.setSystemTime(Date.now() + 20_000), null),
+      save: async () => (vi.setSystemTime(Date.now() + 20_000), answer),
       open: async () => [],
     },
   });
   const pest = { ...app, appId: 'pest' };
   const choose = () => downloads(pest, 'chooseSavePath', { suggestedName: 'a' }, createContext());
+  for (let count = 0; count < 10; count += 1) await choose();
+  answer = null;
   for (let count = 0; count < 5; count += 1) await choose();
   await expect(choose()).rejects.toThrow('asks too much');
   vi.setSystemTime(Date.now() + 30_000);

@@ -70,9 +70,10 @@ export function createDownloadsCapability({
       }
       case 'chooseDirectory': {
         const { title } = z.strictObject({ title: titleSchema }).parse(payload ?? {});
-        const [folder] = await showAppDialog(appId, () =>
-          dialogs.open(findWindow(), { kind: 'folder', title, start }),
-        );
+        const folder = await showAppDialog(appId, async () => {
+          const [chosen] = await dialogs.open(findWindow(), { kind: 'folder', title, start });
+          return chosen;
+        });
         return describe(folder);
       }
       default:

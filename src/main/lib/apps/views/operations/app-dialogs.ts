@@ -31,7 +31,10 @@ export async function interruptUser<Answer>(
   }
 }
 
-/** Shows a dialog of the system for an application. Throws while another one of it is open. */
+/**
+ * Shows a dialog of the system for an application, and returns something falsy if the user refuses. Throws while another one
+ * of it is open.
+ */
 export async function showAppDialog<Answer>(
   appId: string,
   show: () => Promise<Answer>,
@@ -41,7 +44,10 @@ export async function showAppDialog<Answer>(
   }
   asking.add(appId);
   try {
-    return await interruptUser(appId, show);
+    const answer = await interruptUser(appId, show);
+    // Somebody who agrees wants to go on, for example with the next connector.
+    if (answer) endedAt.delete(appId);
+    return answer;
   } finally {
     asking.delete(appId);
   }
