@@ -330,7 +330,18 @@ it('shows a preview of what an application has built, once the user has installe
   const maker = page.frameLocator('iframe[title="Maker"]').frameLocator('iframe');
   await maker.getByRole('button', { name: 'build' }).click();
   await maker.getByText('succeeded').waitFor();
+  // A page could have the user click where the button will appear.
+  const clicksAtFirst = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        new MutationObserver(() => {
+          const footer = document.querySelector('[role=dialog] footer');
+          if (footer) resolve(getComputedStyle(footer).pointerEvents);
+        }).observe(document.body, { childList: true, subtree: true });
+      }),
+  );
   await maker.getByRole('button', { name: 'install' }).click();
+  expect(await clicksAtFirst).toBe('none');
   const consent = page.getByRole('dialog', { name: 'Install “Notes”?' });
   await consent.getByRole('button', { name: 'Install' }).click();
   await person.sees('“Notes” is installed');
