@@ -12,6 +12,8 @@ import { type Tool, type ToolCall, defineTool } from './tool.ts';
 
 const maxFiles = 200;
 const defaultLines = 250;
+/** Ripgrep keeps each line of a ".gitignore" in memory, and a repository can bring a link from there to "/dev/zero". */
+const limitMemory = 'ulimit -d 500000 2>/dev/null; exec "$0" "$@"';
 
 export function searchTools(files: FileAccess): Tool[] {
   const directory = z
@@ -177,14 +179,23 @@ async function search(
   const cwd = isDirectory ? target : await assertUnmoved(path.dirname(target));
   const output = new BoundedText();
   const place = isDirectory ? '.' : path.basename(target);
+  const command = [rgPath, '--no-config', '--no-ignore-parent', ...args, '--', place];
+  // Windows has neither such files nor the limit.
+  if (process.platform !== 'win32') command.unshift('/bin/sh', '-c', limitMemory);
+  const [program = '', ...rest] = command;
   const { exitCode } = await withPinnedPath(cwd, (pinned) =>
-    runProcess(rgPath, ['--no-config', '--no-ignore-parent', ...args, '--', place], {
+    runProcess(program, rest, {
       cwd: pinned,
       signal,
       onOutput: (text) => output.add(text),
     }),
   );
   signal.throwIfAborted();
+  if (exitCode === null) {
+    throw new Error(
+      'The search took too much memory. Look for a damaged .gitignore or .ignore file in the folder',
+    );
+  }
   const text = String(output).trimEnd();
   // Exit code 1 means no match. Code 2 means an error, which may concern only one of many files.
   if (exitCode === 2 && text.startsWith('rg: ')) throw new Error(text);

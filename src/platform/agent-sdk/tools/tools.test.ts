@@ -57,6 +57,15 @@ async function openFiles(hiddenName = 'hidden'): Promise<{ cwd: string; run: Run
   return { cwd, run: useTools([readTool(files), ...writeTools(files), ...searchTools(files)]) };
 }
 
+test.skipIf(process.platform === 'win32')(
+  'ends a search that reads a list of ignored files without end',
+  async () => {
+    const { cwd, run } = await openFiles();
+    symlinkSync('/dev/zero', path.join(cwd, '.ignore'));
+    await expect(run('Glob', { pattern: '*' })).rejects.toThrow('too much memory');
+  },
+);
+
 test('finds text in documents, in the lines that Read shows, and names what it could not search', async () => {
   const { cwd, run } = await openFiles();
   const at = (name: string): string => path.join(cwd, name);
