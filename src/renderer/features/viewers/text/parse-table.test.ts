@@ -26,6 +26,7 @@ it.each([
       ['x;y', '2'],
     ],
   ],
+  ['a cell that would crash the window', `a,${'א b '.repeat(50_000)}`, [['a', 'א b '.repeat(250)]]],
   ['a named separator', 'sep=|\na|b,c', [['a', 'b,c']]],
   [
     'an unclosed quote',

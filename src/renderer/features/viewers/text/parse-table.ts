@@ -1,7 +1,9 @@
 /** A semicolon wins a tie, because such files use commas in their numbers. */
 const separators = [';', '\t', ',', '|'];
+/** More than anybody reads in a cell. The browser crashes when it lays out a very long text in one line. */
+const maxCellLength = 1000;
 
-/** Parses delimited text into rows of cells, detecting the separator. Empty lines are skipped. */
+/** Parses delimited text into rows of cells, detecting the separator. Empty lines are skipped, and long cells are cut. */
 export function parseTable(text: string): string[][] {
   // Spreadsheet programs name the separator in a first line such as "sep=;".
   const [directive = '', named] = /^sep=([;\t,|])\r?\n/.exec(text) ?? [];
@@ -15,7 +17,8 @@ export function parseTable(text: string): string[][] {
   const rows: string[][] = [];
   let row: string[] = [];
   for (const [, quoted, plain = '', end] of body.matchAll(cells)) {
-    row.push(quoted === undefined ? plain : quoted.replaceAll('""', '"'));
+    const cell = quoted === undefined ? plain : quoted.replaceAll('""', '"');
+    row.push(cell.slice(0, maxCellLength));
     if (end === separator) continue;
     if (row.length > 1 || row[0]) rows.push(row);
     if (!end) break;
