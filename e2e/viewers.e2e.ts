@@ -187,6 +187,15 @@ it('shows pictures, Markdown, tables, changes to text, and sound', async () => {
   await check('viewer-picture');
 });
 
+it('stops a web page that floods the window with messages', async () => {
+  const script =
+    "setInterval(() => { for (let i = 0; i < 2000; i++) parent.postMessage(i, '*'); })";
+  await files.open('flood.html', `<script>${script}</script>`);
+  await person.sees('A page was stopped because it kept the window busy.');
+  await files.open('calm.txt', 'All is well');
+  await says('All is well');
+});
+
 it('runs a web page without the bridge, the network or the hidden files beside it', async () => {
   await files.write('data.json', '"local data"');
   await files.write('.secret.json', '"secret"');

@@ -3,6 +3,7 @@ import { createRoot } from 'react-dom/client';
 import '#renderer/platform/design/styles.css';
 import { replaceStartScreen } from '#renderer/platform/desktop/start-screen.ts';
 import { followPointer } from '#renderer/platform/design/focus-mark.ts';
+import { stopFloodingFrames } from '#renderer/platform/design/flooding-frames.ts';
 import { keepFocusWithUser } from '#renderer/platform/design/frame-focus.ts';
 import { followCaret } from '#renderer/platform/design/resting-caret.ts';
 import { ignoreStrayClicks } from '#renderer/platform/design/stray-clicks.ts';
@@ -34,6 +35,7 @@ export async function startPage(screens: ReactNode): Promise<void> {
   window.addEventListener('unhandledrejection', ({ reason }) =>
     log.error('A promise failed', { reason: String(reason) }),
   );
+  stopFloodingFrames();
   followTheme();
   followPointer();
   followCaret();

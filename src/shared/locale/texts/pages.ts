@@ -6,6 +6,10 @@ export const pagesTexts = {
   'design.copy': { en: 'Copy', zh: '复制' },
   'design.copied': { en: 'Copied', zh: '已复制' },
   'design.loading': { en: 'Loading', zh: '加载中' },
+  'design.pageStopped': {
+    en: 'A page was stopped because it kept the window busy.',
+    zh: '一个页面使窗口无法响应，已被停止。',
+  },
   'design.discard': { en: 'Discard what you entered?', zh: '放弃已填写的内容？' },
   'design.discard.confirm': { en: 'Discard', zh: '放弃' },
   'design.discard.cancel': { en: 'Keep editing', zh: '继续编辑' },
