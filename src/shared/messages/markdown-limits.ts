@@ -1,5 +1,7 @@
 /** In characters. A Markdown parser would need seconds or minutes for a longer paragraph with many marks. */
 const longestParagraph = 8000;
+/** A parser compares each of them with all others. */
+const mostMarks = 1000;
 const startOfParagraph = /\n(?=[ \t>]*(?:\n|[-*+#|]|\d+[.)]))/;
 
 /** Matches excessive nesting of quotes and lists, which would take a parser minutes. */
@@ -11,8 +13,10 @@ export const invisibleBlank = '\uFEFF';
 /** Returns whether the text has a paragraph that nobody writes by hand. It is data or a log, and must not be parsed. */
 export function hasLongParagraph(markdown: string): boolean {
   return (
-    markdown.length > longestParagraph &&
-    markdown.split(startOfParagraph).some(({ length }) => length > longestParagraph)
+    markdown.length > mostMarks &&
+    markdown
+      .split(startOfParagraph)
+      .some((text) => text.length > longestParagraph || text.split(/[*_~`]/).length > mostMarks)
   );
 }
 

@@ -45,6 +45,11 @@ it.each(['>', '*a **b '])('is soon done with an endless row of %j', (marks) => {
   expect(toSlackMrkdwn(markdown)).toContain('The end');
 });
 
+it('leaves a paragraph as it is that consists of marks', () => {
+  const marks = '*a_'.repeat(2000);
+  expect(toSlackMrkdwn(`${marks}\n\nThe end`)).toBe(`${marks}\n\nThe end`);
+});
+
 it('splits long texts into sections that Slack accepts, and keeps code in its blocks', () => {
   const code = Array.from({ length: 400 }, (_, line) => `const line${line} = ${line};`).join('\n');
   const blocks = textToBlockKit(`Here it is:\n\n\`\`\`js\n${code}\n\`\`\``) ?? [];
