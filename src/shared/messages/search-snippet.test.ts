@@ -11,6 +11,11 @@ test.each([
   ['art', `Start here. ${filler}Modern art`, /Modern art$/],
   ['python程序', `${filler}我们用Python写程序`, /Python写程序$/],
   ['合同', `${'记'.repeat(10)}😀${'记'.repeat(29)}合同`, /^… 记+合同$/],
+  [
+    `${'Modern art '.repeat(40)}${'in Rome '.repeat(5000)}`,
+    'Modern art '.repeat(5000),
+    /^Modern art/,
+  ],
   ['invoices', 'See [this](https://a.example/invoices)', /invoices/],
 ])('the snippet for %j is plain text that contains the match', (query, text, expected) => {
   expect(createSnippet(text, query)).toMatch(expected);

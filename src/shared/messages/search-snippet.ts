@@ -1,4 +1,6 @@
 const snippetLength = 160;
+/** A text that somebody has pasted is found by its beginning. The whole one would make a pattern that takes minutes. */
+const maxQueryLength = 300;
 /** Short enough for the match to stay visible in a truncated line. */
 const leadLength = 30;
 /** A letter of a script that puts no spaces between words. */
@@ -114,8 +116,9 @@ function removeMarkdown(text: string): string {
 
 /** Returns the patterns of the query's words. A query without any, such as "€", stands for itself. */
 function toWords(query: string): string[] {
-  const literal = query.trim().replaceAll(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`);
-  return removeAccents(query).match(queryWord) ?? (literal ? [literal] : []);
+  const start = query.trim().slice(0, maxQueryLength);
+  const literal = start.replaceAll(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`);
+  return removeAccents(start).match(queryWord) ?? (literal ? [literal] : []);
 }
 
 /** The index matches the beginnings of words: "art" does not find "start". */
