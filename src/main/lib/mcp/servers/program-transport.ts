@@ -17,11 +17,9 @@ import { MessageMeter } from '#main/lib/system/message-meter.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
+import { restAfter } from './throttle.ts';
 
 const envLine = '#!/usr/bin/env ';
-/** A program that floods its output gets at most a tenth of our time. The full pipe blocks it. */
-const throttleFactor = 9;
-const throttleThresholdMs = 2;
 
 /** Returns the `PATH` of the user's own shell. A desktop launcher passes on a shorter one. */
 export type FindUserPath = () => Promise<string | undefined>;
@@ -128,11 +126,12 @@ export class ProgramTransport implements Transport {
       program.kill();
       return;
     }
-    const work = performance.now() - startedAt;
-    if (work < throttleThresholdMs) return;
+    const rest = restAfter(performance.now() - startedAt);
+    if (rest === 0) return;
     const { stdout } = program.child;
+    // The full pipe blocks the program.
     stdout.pause();
-    setTimeout(() => stdout.resume(), work * throttleFactor);
+    setTimeout(() => stdout.resume(), rest);
   }
 
   #collect(part: Buffer): void {

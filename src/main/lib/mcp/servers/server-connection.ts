@@ -44,6 +44,7 @@ import {
 import { boundResult } from './bound-result.ts';
 import { ProgramRoots } from './program-roots.ts';
 import { type FindUserPath, ProgramTransport } from './program-transport.ts';
+import { throttleEvents } from './throttle.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
 
 export interface ServerEnvironment {
@@ -289,8 +290,8 @@ async function open(
 function createUpstreamFetch({ environment, record }: ConnectRequest) {
   const signing = environment.resolveSigning?.(record);
   const fetch = buildProfileSignedFetch({ signing, transportFetch: environment.fetch });
-  return (url: string | URL, init?: RequestInit) =>
-    fetch(url, {
+  return async (url: string | URL, init?: RequestInit) => {
+    const response = await fetch(url, {
       ...init,
       headers: buildNkUpstreamRequestHeaders({
         ...getUpstreamRequestContext(),
@@ -300,6 +301,8 @@ function createUpstreamFetch({ environment, record }: ConnectRequest) {
       dovriRequestTimeoutMs: 0,
       dovriBodyIdleTimeoutMs: 0,
     });
+    return throttleEvents(response);
+  };
 }
 
 /** Returns whether the server no longer knows our session. Such a request was not executed and can be retried. */

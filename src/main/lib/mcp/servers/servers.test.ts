@@ -22,6 +22,7 @@ import { McpClientPool } from './client-pool.ts';
 import { assertMcpExecutionRequest } from './execution-scope.ts';
 import type { PoolClient } from './pool-client.ts';
 import { ProgramTransport } from './program-transport.ts';
+import { throttleEvents } from './throttle.ts';
 import { RefreshBreaker } from './refresh-breaker.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
 
@@ -160,6 +161,32 @@ test('a server that floods its output is throttled', async () => {
   vi.useRealTimers();
   await eventually(() => received).toBeGreaterThan(beforePause);
   expect(await say(openInstance(echoProgram()), 'echo', { text: 'hi' })).toBe('You said: hi');
+});
+
+test('a hosted server that floods its event stream is throttled', async () => {
+  const endless = new ReadableStream({ pull: (stream) => stream.enqueue(Buffer.from('data: {}')) });
+  const headers = { 'content-type': 'text/event-stream' };
+  const { body } = throttleEvents(new Response(endless, { headers }));
+  const reader = body!.getReader();
+  onTestFinished(() => reader.cancel());
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let received = 0;
+  const read = async (): Promise<void> => {
+    while (!(await reader.read()).done) {
+      received += 1;
+      for (const until = performance.now() + 3; performance.now() < until;);
+    }
+  };
+  void read();
+  while (vi.getTimerCount() === 0) await setImmediate();
+
+  const beforePause = received;
+  for (let turn = 0; turn < 100; turn++) await setImmediate();
+  expect(received).toBe(beforePause);
+  vi.runOnlyPendingTimers();
+  vi.useRealTimers();
+  await eventually(() => received).toBeGreaterThan(beforePause);
 });
 
 test('a tool listing waits for in-process connectors, and only once for a server that does not start', async () => {
