@@ -13,7 +13,7 @@ import { type Tool, type ToolCall, defineTool } from './tool.ts';
 const maxFiles = 200;
 const defaultLines = 250;
 /** Ripgrep keeps each line of a ".gitignore" in memory, and a repository can bring a link from there to "/dev/zero". */
-const limitMemory = 'ulimit -d 500000 2>/dev/null; exec "$0" "$@"';
+const limitMemory = 'ulimit -d 1000000 2>/dev/null; exec "$0" "$@"';
 
 export function searchTools(files: FileAccess): Tool[] {
   const directory = z
@@ -193,7 +193,7 @@ async function search(
   signal.throwIfAborted();
   if (exitCode === null) {
     throw new Error(
-      'The search took too much memory. Look for a damaged .gitignore or .ignore file in the folder',
+      'The search took too much memory. Search fewer files, and look for a damaged .gitignore or .ignore',
     );
   }
   const text = String(output).trimEnd();
