@@ -51,6 +51,16 @@ it.each([
   });
 });
 
+it('finds a long text that somebody has pasted into the search', () => {
+  const conversation = createTestConversation();
+  const text = Array.from({ length: 20_000 }, (_, index) => `item${index}`).join(' ');
+  runWithTestIdentity(() => {
+    const message = { id: 'm', role: 'user' as const, parts: [{ type: 'text' as const, text }] };
+    appendMessage({ ...conversation, message });
+    expect(find(text)).toMatchObject([{ messageId: 'm' }]);
+  });
+});
+
 it('finds the closing words of an answer that follow long tool output', () => {
   const conversation = createTestConversation();
   const calls = ['1', '2', '3'].map((toolCallId) => ({

@@ -19,14 +19,20 @@ export function toIndexedText(text: string): string {
 /** Lists the index's terms that begin with `prefix`, or returns undefined if they are too many. */
 export type TermLookup = (prefix: string) => string[] | undefined;
 
-/** Returns the FTS query that requires all words of `query`, or undefined if it has no words. */
+/** A text that somebody has pasted is found by its first words. All of them would hold up the application for minutes. */
+const maxWords = 30;
+
+/** Returns the FTS query that requires the words of `query`, or undefined if it has none. */
 export function toIndexQuery(query: string, findTerms: TermLookup): string | undefined {
   const words = query
     .replaceAll(unspacedRun, ' $& ')
     .split(/[\s"\0]+/)
     .filter((word) => /[\p{L}\p{N}]/u.test(word));
   if (words.length === 0) return undefined;
-  return words.map((word) => toAlternatives(word, findTerms) ?? toPhrase(word)).join(' AND ');
+  return words
+    .slice(0, maxWords)
+    .map((word) => toAlternatives(word, findTerms) ?? toPhrase(word))
+    .join(' AND ');
 }
 
 /**
