@@ -193,7 +193,7 @@ it('stops a web page that floods the window with messages', async () => {
   await files.open('flood.html', `<script>${script}</script>`);
   await person.sees('A page was stopped because it kept the window busy.');
   await files.open('calm.txt', 'All is well');
-  await says('All is well');
+  await expect.poll(() => files.panel.innerText()).toContain('All is well');
 });
 
 it('runs a web page without the bridge, the network or the hidden files beside it', async () => {
