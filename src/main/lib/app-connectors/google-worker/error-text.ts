@@ -1,3 +1,5 @@
+import { unknownOutcomeAdvice } from '../worker-kit/retry-after.ts';
+
 const maxErrorTextLength = 1000;
 
 /** Returns a refusal's text on one line, or an empty text if it cannot be read. */
@@ -9,5 +11,6 @@ export async function readErrorText(response: Response): Promise<string> {
 /** Throws "<failure> <status>: <text>" unless the request succeeded. */
 export async function assertSuccess(response: Response, failure: string): Promise<void> {
   if (response.ok) return;
-  throw new Error(`${failure} ${response.status}: ${await readErrorText(response)}`);
+  const advice = response.status >= 500 ? `. ${unknownOutcomeAdvice}` : '';
+  throw new Error(`${failure} ${response.status}: ${await readErrorText(response)}${advice}`);
 }

@@ -131,10 +131,7 @@ export class GoogleApi {
       signal.throwIfAborted();
       const cause = describeFetchErrorCause(error);
       const reason = cause ? `${errorMessage(error)} [cause: ${cause}]` : errorMessage(error);
-      // A mail may have left although its answer was lost.
-      const isChange = method !== undefined && method !== 'GET';
-      const advice = isChange ? '. Check whether it took effect before you repeat it' : '';
-      throw new Error(`Google could not be reached: ${reason}${advice}`, { cause: error });
+      throw new Error(`Google could not be reached: ${reason}`, { cause: error });
     }
   }
 

@@ -249,6 +249,21 @@ describe('Microsoft Graph', () => {
     });
   });
 
+  it.each([
+    ['its answer is lost', undefined],
+    ['the server has failed', { status: 504 }],
+  ])('says that a change may have taken effect if %s', async (_case, answer) => {
+    standIn.intercept = ({ method, path: target }) => {
+      if (method !== 'POST' || !target.endsWith('/me/events')) return undefined;
+      if (!answer) throw new Error('Cut the connection');
+      return answer;
+    };
+    const meeting = { subject: '例会', start: '2027-01-04T10:00', end: '2027-01-04T11:00' };
+    const { text } = await worker.call('ms_calendar_create_event', meeting);
+    expect(text).toContain('took effect before you repeat it');
+    expect(standIn.requests.filter(({ method }) => method === 'POST')).toHaveLength(2);
+  });
+
   it('never sees an id as a part of the path', async () => {
     const { text } = await worker.call('ms_mail_read', { message_id: '..' });
     expect(text).toContain('is not the id');

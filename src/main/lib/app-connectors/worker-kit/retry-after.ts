@@ -1,4 +1,5 @@
 import { delay } from '#shared/async/abort.ts';
+import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 
 export interface ThrottleOptions {
@@ -10,21 +11,33 @@ export interface ThrottleOptions {
   isThrottled?: (response: Response) => Promise<boolean>;
 }
 
+/** For the agent, if a server has failed or its answer was lost. It may have carried out the request. */
+export const unknownOutcomeAdvice = 'Check whether a change took effect before you repeat it';
+
 const fallbackDelaysMs = [1000, 3000, 8000];
 /** A longer wait is left to the caller, who can say so to the user. */
 const maxDelayMs = 30_000;
 
 /**
  * Repeats a request that the service refused because of its load, after the time that the service names. Returns the
- * last response once the retries are used up or the wait would be too long.
+ * last response once the retries are used up or the wait would be too long. If a change gets no answer, the error says
+ * that it may have taken effect.
  */
 export async function sendWithThrottling(
   send: () => Promise<Response>,
   isReadOnly: boolean,
   { log, signal, wait = delay, isThrottled = async () => false }: ThrottleOptions,
 ): Promise<Response> {
+  const attempt = async (): Promise<Response> => {
+    try {
+      return await send();
+    } catch (error) {
+      if (isReadOnly || signal?.aborted) throw error;
+      throw new Error(`${errorMessage(error)}. ${unknownOutcomeAdvice}`, { cause: error });
+    }
+  };
   for (const fallbackMs of fallbackDelaysMs) {
-    const response = await send();
+    const response = await attempt();
     const { status } = response;
     // A server that failed may have carried out a change.
     const hasFailed = isReadOnly && [500, 502, 503, 504].includes(status);
@@ -35,7 +48,7 @@ export async function sendWithThrottling(
     log.warn('Service asks for fewer requests', { status, delayMs });
     await wait(delayMs, signal);
   }
-  return send();
+  return attempt();
 }
 
 /** Reads the header as seconds or as a date. Returns milliseconds. */

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { calendar_v3 as Calendar } from '@googleapis/calendar';
-import { readErrorText } from '../error-text.ts';
+import { assertSuccess } from '../error-text.ts';
 import { type GoogleApi, type GoogleRequest, toCompactReply, withQuery } from '../google-api.ts';
 import { toSearchSummary } from './event-summary.ts';
 import { eventsUrl, eventUrl, fetchEvent } from './read-events.ts';
@@ -129,10 +129,8 @@ async function change(
   return (await response.json().catch(() => ({}))) as Event;
 }
 
-async function assertChanged(response: Response, operation: string): Promise<void> {
-  if (response.ok) return;
-  const name = operation.replace('calendar.', 'Calendar ');
-  throw new Error(`${name} API error ${response.status}: ${await readErrorText(response)}`);
+function assertChanged(response: Response, operation: string): Promise<void> {
+  return assertSuccess(response, `${operation.replace('calendar.', 'Calendar ')} API error`);
 }
 
 /** Returns only the fields that are given, so that a change leaves the others alone. */

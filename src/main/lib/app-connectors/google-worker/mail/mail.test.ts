@@ -408,6 +408,21 @@ test('changes labels, and asks Google for nothing if there is nothing to change'
   expect(read.labelIds).toEqual(['STARRED', 'SPAM']);
 });
 
+test.each([
+  ['its answer is lost', undefined],
+  ['Google refuses it', { status: 400 }],
+])('says how many mails have been forwarded before one of which %s', async (_case, answer) => {
+  const { google, call } = await startTestWorker({ seed: { messages: inbox } });
+  const answers = [{ body: { id: 'forwarded' } }, answer];
+  google.answer(`POST ${base}/messages/send`, () => {
+    const next = answers.shift();
+    if (!next) throw new Error('Cut the connection');
+    return next;
+  });
+  const input = { messageIds: ['msg-report', 'msg-report'], to: 'carl@example.com' };
+  await expect(call('gmail_forward', input)).rejects.toThrow('after 1 of 2 messages');
+});
+
 test('waits as long as Google asks, and reports a refusal with its reason', async () => {
   const { google, call, waits } = await startTestWorker();
   const refusals = [
@@ -427,7 +442,9 @@ test('waits as long as Google asks, and reports a refusal with its reason', asyn
   );
   // A mail may have left although the server failed, so it is not sent twice.
   google.answer(`POST ${base}/messages/send`, () => ({ status: 503 }));
-  await expect(call('gmail_send_email', mail)).rejects.toThrow('Gmail API error 503');
+  await expect(call('gmail_send_email', mail)).rejects.toThrow(
+    'Gmail API error 503: {}. Check whether a change took effect before you repeat it',
+  );
   expect(google.received(`POST ${base}/messages/send`)).toHaveLength(2);
   google.answer(`GET ${base}/labels`, () => ({ status: 429, headers: { 'retry-after': '600' } }));
   await expect(call('gmail_list_labels')).rejects.toThrow('Gmail list labels error 429');

@@ -1,5 +1,6 @@
 import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
+import { errorMessage } from '#shared/errors.ts';
 import { escapeHtml } from '#shared/escape-html.ts';
 import {
   clamp,
@@ -86,16 +87,19 @@ export async function forwardEmails(
   const originals: MailFields[] = [];
   for (const id of messageIds) originals.push(await composeForward(google, id, body));
   const forwarded: object[] = [];
-  for (const [index, original] of originals.entries()) {
+  for (const original of originals) {
     const sent = await deliver<Gmail.Schema$Message>(
       google,
       { ...original, to, cc },
       {
         path: '/messages/send',
         operation: 'gmail.forward_emails',
-        failure: `Gmail forward error after ${index} of ${originals.length} messages`,
+        failure: 'Gmail forward error',
       },
-    );
+    ).catch((error: unknown) => {
+      const progress = `Stopped after ${forwarded.length} of ${originals.length} messages`;
+      throw new Error(`${progress}: ${errorMessage(error)}`, { cause: error });
+    });
     forwarded.push({ subject: original.subject, messageId: sent.id });
   }
   return toCompactReply({ status: 'forwarded', to, count: forwarded.length, messages: forwarded });

@@ -1,7 +1,7 @@
 import type { PublicError } from '@microsoft/microsoft-graph-types';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
-import { readRetryAfter } from '../../worker-kit/retry-after.ts';
+import { readRetryAfter, unknownOutcomeAdvice } from '../../worker-kit/retry-after.ts';
 
 const maxMessageLength = 500;
 
@@ -34,6 +34,7 @@ const hints = new Map([
   [404, 'The item may have been moved or deleted, or the id is not complete'],
   [409, 'An item of this name may exist already'],
   [412, 'The item has changed in the meantime; read it again'],
+  ...[500, 502, 503, 504].map((status) => [status, unknownOutcomeAdvice] as const),
   [507, 'The storage is full'],
 ]);
 
