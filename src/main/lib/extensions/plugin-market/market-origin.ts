@@ -7,6 +7,7 @@ import {
   readPluginManifest,
   writeManifest,
 } from '../plugins/package/manifest.ts';
+import { byproductNames } from '../skills/skill-directories.ts';
 
 /** Records in a staged plugin which market plugin it is, and how its connectors were shipped. */
 export async function writeMarketOrigin(staged: string, pluginId: string): Promise<void> {
@@ -30,7 +31,7 @@ export async function isUnchangedMarketPlugin(installed: string): Promise<boolea
 
 /** The application rewrites manifests, and an update keeps the user's connector settings. */
 function digestContent(directory: string): Promise<string> {
-  return packageSignature(directory, ['plugin.json', pluginMcpFileName, '.DS_Store', 'Thumbs.db']);
+  return packageSignature(directory, ['plugin.json', pluginMcpFileName, ...byproductNames]);
 }
 
 /**

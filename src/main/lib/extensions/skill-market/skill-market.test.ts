@@ -99,6 +99,17 @@ test('an update asks before it replaces what the user has changed, and keeps it 
   expect(readdirSync(trash)).toEqual(['own']);
 });
 
+test('what Python leaves in a skill that has run is no change by the user', async () => {
+  const { installs, userRoot, trash } = openSkillMarket(backend);
+  publish('own', { 'SKILL.md': document('own'), 'run.py': 'import helper' });
+  await installs.installMarket('own');
+  mkdirSync(path.join(userRoot, 'own/__pycache__'));
+  writeFileSync(path.join(userRoot, 'own/__pycache__/helper.cpython-313.pyc'), '');
+  publish('own', { 'SKILL.md': document('own', '1.1.0') });
+  expect(await installs.updateMarket('own')).toMatchObject({ version: '1.1.0' });
+  expect(existsSync(trash)).toBe(false);
+});
+
 test('a script of a skill stays executable', async () => {
   const { installs, userRoot } = openSkillMarket(backend);
   publish('own', { 'SKILL.md': document('own'), 'run.sh': '#!/bin/sh' });

@@ -18,6 +18,14 @@ export const toolFolders: ReadonlySet<string> = new Set([
   '.venv',
 ]);
 
+/** What file managers and Python write into any folder that somebody opens or runs. It is no change by the user. */
+export const byproductNames: ReadonlySet<string> = new Set([
+  '.DS_Store',
+  'Thumbs.db',
+  'desktop.ini',
+  '__pycache__',
+]);
+
 /** Returns the root's valid folder names, sorted. A missing or unreadable root has none. */
 export async function listSkillFolderNames(root: string): Promise<string[]> {
   const names = (await listVisibleFolders(root)).filter((name) => validateFolderName(name));

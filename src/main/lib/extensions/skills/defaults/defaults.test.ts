@@ -241,7 +241,7 @@ test('a shipped skill has the version of its release, or else of its document', 
   expect(await versionOf(undefined, skill('s', 'version: 3\n'))).toBeUndefined();
 });
 
-test('the digest of a skill ignores the installation keys and the files of file managers', async () => {
+test('the digest of a skill ignores the installation keys and what file managers and Python write', async () => {
   const { home, write } = createHome();
   const digest = () => digestSkillDirectory(path.join(home, 's'));
   expect(await digest()).toBeUndefined();
@@ -250,6 +250,7 @@ test('the digest of a skill ignores the installation keys and the files of file 
   const before = await digest();
   write('s/SKILL.md', skill('s', 'disabled: true\n'));
   write('s/data/.DS_Store', 'x');
+  write('s/data/__pycache__/a.pyc', 'x');
   expect(await digest()).toBe(before);
   write('s/data/b.txt', '');
   expect(await digest()).not.toBe(before);

@@ -2,11 +2,8 @@ import { createHash, type Hash } from 'node:crypto';
 import { lstat, readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
-import { toComparableDocument } from '../skill-directories.ts';
+import { byproductNames, toComparableDocument } from '../skill-directories.ts';
 import { readNamedSkillMd, skillDocumentName, skillDocumentPath } from '../skill-document.ts';
-
-/** File managers write these files into any folder that the user opens. */
-const systemFileNames = new Set(['.DS_Store', 'Thumbs.db', 'desktop.ini']);
 
 /**
  * Hashes a skill's files. Keys that record the installation do not count. Returns undefined for a missing
@@ -28,10 +25,9 @@ async function feed(hash: Hash, root: string, name: string): Promise<boolean> {
   const stats = await lstat(file);
   if (stats.isDirectory()) {
     hash.update(JSON.stringify([name, 'directory']));
-    const entries = await readdir(file, { withFileTypes: true });
-    for (const entry of entries.toSorted((a, b) => (a.name < b.name ? -1 : 1))) {
-      if (entry.isFile() && systemFileNames.has(entry.name)) continue;
-      if (!(await feed(hash, root, path.posix.join(name, entry.name)))) return false;
+    for (const entry of (await readdir(file)).toSorted((a, b) => (a < b ? -1 : 1))) {
+      if (byproductNames.has(entry)) continue;
+      if (!(await feed(hash, root, path.posix.join(name, entry)))) return false;
     }
     return true;
   }
