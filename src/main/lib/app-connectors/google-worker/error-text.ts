@@ -1,4 +1,4 @@
-import { unknownOutcomeAdvice } from '../worker-kit/retry-after.ts';
+import { unknownOutcomeAdvice } from '../worker-kit/unfinished-change.ts';
 
 const maxErrorTextLength = 1000;
 

@@ -30,6 +30,28 @@ test('offers exactly the published tools, and marks those that need a question',
   }
 });
 
+test.each([
+  ['docs_create', { title: '纪要', text: '第一项' }, 'document/d/f1'],
+  ['sheets_create', { title: '预算', values: [['项目']] }, 'spreadsheets/d/f1'],
+  ['sheets_append', { spreadsheet_id: 'f1', range: 'A1', values: [['01234']] }, 'wrote the values'],
+] as const)('%s says what is done if the answer to its second step is lost', async (...step) => {
+  const [tool, input, done] = step;
+  const { google, call } = await startTestWorker();
+  const created = () => ({ body: { documentId: 'f1', spreadsheetId: 'f1' } });
+  google.answer('POST /v1/documents', created);
+  google.answer('POST /v4/spreadsheets', created);
+  google.answer('POST /v4/spreadsheets/f1/values/A1:append', () => ({
+    body: { updates: { updatedRange: 'A8' } },
+  }));
+  const cut = (): never => {
+    throw new Error('Cut the connection');
+  };
+  google.answer('POST /v1/documents/f1:batchUpdate', cut);
+  google.answer('PUT /v4/spreadsheets/f1/values/A1', cut);
+  google.answer('PUT /v4/spreadsheets/f1/values/A8', cut);
+  await expect(call(tool, input)).rejects.toThrow(done);
+});
+
 test('runs as a process of its own, which ends with its input or on a signal', async () => {
   const google = await GoogleStandIn.start();
   onTestFinished(() => google.close());

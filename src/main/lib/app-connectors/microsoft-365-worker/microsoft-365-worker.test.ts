@@ -264,6 +264,16 @@ describe('Microsoft Graph', () => {
     expect(standIn.requests.filter(({ method }) => method === 'POST')).toHaveLength(2);
   });
 
+  it('names the group that it has opened if the message cannot be sent', async () => {
+    standIn.intercept = ({ path: target }) => {
+      if (/\/(?:me|chats)$/.test(target)) return { body: { id: 'group-1' } };
+      return target.endsWith('/messages') ? { status: 403 } : undefined;
+    };
+    const to = ['fang@contoso.example', 'bob@contoso.example'];
+    const { text } = await worker.call('ms_teams_send_chat_message', { to, text: '你好' });
+    expect(text).toContain('group-1');
+  });
+
   it('never sees an id as a part of the path', async () => {
     const { text } = await worker.call('ms_mail_read', { message_id: '..' });
     expect(text).toContain('is not the id');

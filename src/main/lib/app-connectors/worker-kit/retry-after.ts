@@ -1,6 +1,7 @@
 import { delay } from '#shared/async/abort.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { unknownOutcomeAdvice } from './unfinished-change.ts';
 
 export interface ThrottleOptions {
   log: CategoryLogger;
@@ -10,9 +11,6 @@ export interface ThrottleOptions {
   /** Tells whether a refusal other than 429 means that the service wants fewer requests. */
   isThrottled?: (response: Response) => Promise<boolean>;
 }
-
-/** For the agent, if a server has failed or its answer was lost. It may have carried out the request. */
-export const unknownOutcomeAdvice = 'Check whether a change took effect before you repeat it';
 
 const fallbackDelaysMs = [1000, 3000, 8000];
 /** A longer wait is left to the caller, who can say so to the user. */

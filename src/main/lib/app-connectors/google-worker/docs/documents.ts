@@ -1,5 +1,6 @@
 import type { docs_v1 as Docs } from '@googleapis/docs';
 import { cutText, type GoogleApi, toReply, withQuery } from '../google-api.ts';
+import { continueChange } from '../../worker-kit/unfinished-change.ts';
 import { buildEditorUrl, failureOf, requireText, resolveFileId } from '../drive/file-types.ts';
 import {
   documentUrl,
@@ -108,9 +109,13 @@ export async function createDocument(
   const request = { method: 'POST', json: { title }, operation: label };
   const { documentId } = await google.json<Docs.Schema$Document>(url, failureOf(label), request);
   const id = documentId ?? '';
-  if (text)
-    await changeDocument(google, id, label, [{ insertText: { text, location: { index: 1 } } }]);
-  return toReply({ documentId: id, title, url: buildEditorUrl('document', id) });
+  const editor = buildEditorUrl('document', id);
+  if (text) {
+    await continueChange(`${editor} was created, still without its text`, () =>
+      changeDocument(google, id, label, [{ insertText: { text, location: { index: 1 } } }]),
+    );
+  }
+  return toReply({ documentId: id, title, url: editor });
 }
 
 /** Inserts text at an index, or at the end. */

@@ -110,8 +110,9 @@ export async function shareDriveFile(
   const json = isLink ? { type: 'anyone', role } : { type: 'user', role, emailAddress: recipient };
   const label = 'drive.share_file';
   const request = { method: 'POST', json, operation: label };
-  await assertSuccess(await google.send(url, request), failureOf(label));
+  // Read first, because a failure after the invitation would have it sent again.
   const shared = await fetchFile(google, id, label);
+  await assertSuccess(await google.send(url, request), failureOf(label));
   return toReply({ status: 'shared', shared_with: recipient, role, url: buildFileUrl(shared) });
 }
 

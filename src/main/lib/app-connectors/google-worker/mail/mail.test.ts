@@ -420,7 +420,7 @@ test.each([
     return next;
   });
   const input = { messageIds: ['msg-report', 'msg-report'], to: 'carl@example.com' };
-  await expect(call('gmail_forward', input)).rejects.toThrow('after 1 of 2 messages');
+  await expect(call('gmail_forward', input)).rejects.toThrow('1 of 2 messages were forwarded');
 });
 
 test('waits as long as Google asks, and reports a refusal with its reason', async () => {

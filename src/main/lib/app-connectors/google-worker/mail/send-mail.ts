@@ -1,6 +1,5 @@
 import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
-import { errorMessage } from '#shared/errors.ts';
 import { escapeHtml } from '#shared/escape-html.ts';
 import {
   clamp,
@@ -9,6 +8,7 @@ import {
   toCompactReply,
   toReply,
 } from '../google-api.ts';
+import { continueChange } from '../../worker-kit/unfinished-change.ts';
 import { assertSuccess } from '../error-text.ts';
 import { readLocalFile } from '../local-file.ts';
 import { toMultipartUpload } from '../multipart-upload.ts';
@@ -88,18 +88,15 @@ export async function forwardEmails(
   for (const id of messageIds) originals.push(await composeForward(google, id, body));
   const forwarded: object[] = [];
   for (const original of originals) {
-    const sent = await deliver<Gmail.Schema$Message>(
-      google,
-      { ...original, to, cc },
-      {
+    const message = { ...original, to, cc };
+    const done = `${forwarded.length} of ${originals.length} messages were forwarded`;
+    const sent = await continueChange(done, () =>
+      deliver<Gmail.Schema$Message>(google, message, {
         path: '/messages/send',
         operation: 'gmail.forward_emails',
         failure: 'Gmail forward error',
-      },
-    ).catch((error: unknown) => {
-      const progress = `Stopped after ${forwarded.length} of ${originals.length} messages`;
-      throw new Error(`${progress}: ${errorMessage(error)}`, { cause: error });
-    });
+      }),
+    );
     forwarded.push({ subject: original.subject, messageId: sent.id });
   }
   return toCompactReply({ status: 'forwarded', to, count: forwarded.length, messages: forwarded });

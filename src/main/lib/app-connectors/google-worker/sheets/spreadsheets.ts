@@ -1,5 +1,6 @@
 import type { sheets_v4 as Sheets } from '@googleapis/sheets';
 import { type GoogleApi, toReply, withQuery } from '../google-api.ts';
+import { continueChange } from '../../worker-kit/unfinished-change.ts';
 import { buildEditorUrl, failureOf, resolveFileId } from '../drive/file-types.ts';
 
 export interface SpreadsheetTarget {
@@ -124,8 +125,9 @@ async function restoreCodes(
   const codes = values.map((row) => row.map((cell) => (isCode(cell) ? cell : null)));
   const url = withQuery(rangeUrl(google, target, label), { valueInputOption: 'RAW' });
   const request = { method: 'PUT', json: { values: codes }, operation: label };
-  const failure = `${label} wrote the values, but codes such as "01234" became numbers. Status`;
-  await google.json(url, failure, request);
+  await continueChange(`${label} wrote the values, but codes such as "01234" became numbers`, () =>
+    google.json(url, failureOf(label), request),
+  );
 }
 
 export async function createSpreadsheet(
@@ -137,8 +139,13 @@ export async function createSpreadsheet(
   const request = { method: 'POST', json: { properties: { title } }, operation: label };
   const created = await google.json<Sheets.Schema$Spreadsheet>(url, failureOf(label), request);
   const id = created.spreadsheetId ?? '';
-  if (values?.length) await writeSpreadsheet(google, { spreadsheet_id: id, range: 'A1', values });
-  return toReply({ spreadsheetId: id, title, url: buildEditorUrl('spreadsheet', id) });
+  const editor = buildEditorUrl('spreadsheet', id);
+  if (values?.length) {
+    await continueChange(`${editor} was created, still without its values`, () =>
+      writeSpreadsheet(google, { spreadsheet_id: id, range: 'A1', values }),
+    );
+  }
+  return toReply({ spreadsheetId: id, title, url: editor });
 }
 
 export async function addSheet(

@@ -1,7 +1,8 @@
 import type { PublicError } from '@microsoft/microsoft-graph-types';
 import { CodedError } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
-import { readRetryAfter, unknownOutcomeAdvice } from '../../worker-kit/retry-after.ts';
+import { readRetryAfter } from '../../worker-kit/retry-after.ts';
+import { unknownOutcomeAdvice } from '../../worker-kit/unfinished-change.ts';
 
 const maxMessageLength = 500;
 

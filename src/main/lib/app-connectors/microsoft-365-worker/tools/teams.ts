@@ -10,6 +10,7 @@ import * as z from 'zod';
 import { htmlToText } from '#platform/reader-process/html-text.ts';
 import type { GraphClient, GraphPage } from '../graph/graph-client.ts';
 import { graphPath, quote } from '../graph/graph-path.ts';
+import { continueChange } from '../../worker-kit/unfinished-change.ts';
 import { field, lines, textToHtml } from './text.ts';
 import { formatTime } from './time.ts';
 import { createTool, formatPage, limitInput, pageInput, type ToolCall } from './tool.ts';
@@ -98,7 +99,9 @@ export const teamsTools = [
     run: async ({ chat_id: id, to, text }, { graph }) => {
       if (Boolean(id) === Boolean(to?.length)) throw new Error('Give either chat_id or to');
       const chat = id ?? (await openChat(graph, to ?? []));
-      await graph.post(graphPath`/chats/${chat}/messages`, toMessage(text));
+      const send = () => graph.post(graphPath`/chats/${chat}/messages`, toMessage(text));
+      // Whoever names several people again opens another group.
+      await (id ? send() : continueChange(`The chat was opened, with chat_id ${chat}`, send));
       return lines('The message was sent.', field('chat_id', chat));
     },
     describe: async ({ chat_id: id, to, text }, { graph }) => {
