@@ -80,6 +80,16 @@ test('books a meeting, finds it and deletes it', async () => {
   );
 });
 
+test.each([
+  [{ start: '2026-12-28', end: '2026-12-31' }, '2026-12-28 – 2026-12-30'],
+  [{ start: '2026-12-28', end: '2026-12-29' }, '2026-12-28'],
+  [{ start: '2026-12-28T09:00' }, '2026-12-28 09:00'],
+])('asks about the days that an event takes: %j', async (times, content) => {
+  const { control } = await startTestWorker();
+  const question = { tool: 'calendar_create_event', arguments: { summary: '休假', ...times } };
+  expect(await control('DESCRIBE_CALL', question)).toMatchObject({ content });
+});
+
 test('changes only what is named, and keeps the answers of the other guests', async () => {
   const { google, call } = await startTestWorker();
   const attendees = [

@@ -4,7 +4,7 @@ import { assertSuccess } from '../error-text.ts';
 import { type GoogleApi, type GoogleRequest, toCompactReply, withQuery } from '../google-api.ts';
 import { toSearchSummary } from './event-summary.ts';
 import { eventsUrl, eventUrl, fetchEvent } from './read-events.ts';
-import { parseZonedTime } from './zoned-time.ts';
+import { isDay, parseZonedTime } from './zoned-time.ts';
 
 type Event = Calendar.Schema$Event;
 
@@ -164,10 +164,6 @@ function keepLength(
 
 function toTime(time: Calendar.Schema$EventDateTime | undefined): number {
   return Date.parse(time?.dateTime ?? time?.date ?? '');
-}
-
-function isDay(text: string): boolean {
-  return /^\d{4}-\d\d-\d\d$/.test(text);
 }
 
 function toEventTime(text: string, timeZone: string): Calendar.Schema$EventDateTime {

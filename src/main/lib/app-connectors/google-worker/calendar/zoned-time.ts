@@ -3,6 +3,10 @@ const dayMs = 24 * 60 * 60 * 1000;
 /** A day in some time zone, as "2026-03-29". */
 export type CalendarDay = string;
 
+export function isDay(text: string): boolean {
+  return /^\d{4}-\d\d-\d\d$/.test(text);
+}
+
 export function dayOf(instant: Date, timeZone: string): CalendarDay {
   return new Date(instant.getTime() + offsetAt(instant.getTime(), timeZone))
     .toISOString()
@@ -46,7 +50,7 @@ export function parseZonedTime(text: string, timeZone: string): Date {
 /** Returns the end of a span that a text names. A day without a time belongs to the span. */
 export function parseZonedEnd(text: string, timeZone: string): Date {
   const time = parseZonedTime(text, timeZone);
-  return /^\d{4}-\d\d-\d\d$/.test(text) ? toInstant(addDays(text, 1), 0, timeZone) : time;
+  return isDay(text) ? toInstant(addDays(text, 1), 0, timeZone) : time;
 }
 
 /** Returns today's first moment and tomorrow's. */

@@ -2,6 +2,7 @@ import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import type { CallDescription } from '#shared/app-connectors/worker-protocol.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { fetchCalendarName, fetchEvent, listCalendarReaders } from '../calendar/read-events.ts';
+import { addDays, isDay } from '../calendar/zoned-time.ts';
 import { parseDriveFileId } from '../drive/drive-id.ts';
 import { describeAudience } from '../drive/audience.ts';
 import { type NativeKind, resolveFileId } from '../drive/file-types.ts';
@@ -91,9 +92,11 @@ export async function describeCall(
 function readArguments(input: Arguments): CallDescription {
   const texts = (...names: string[]): string[] =>
     names.flatMap((name) => input[name]).filter((value) => typeof value === 'string');
-  const times = texts('start', 'end').map((time) => time.replace('T', ' '));
+  // Google ends an all-day event on the day after its last one.
+  const ends = texts('end').map((end) => (isDay(end) ? addDays(end, -1) : end));
+  const times = Array.from(new Set([...texts('start'), ...ends]));
   const facts = [
-    times.join(' – '),
+    times.join(' – ').replaceAll('T', ' '),
     ...texts('timeZone', 'recurrence', 'location', 'response', 'role'),
     ...texts('removeAttendees').map((person) => `− ${person}`),
   ];
