@@ -119,6 +119,7 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   for (const [schedule, when] of [
     ['0 7 * * 1', /Monday at 0?7:00/],
     ['2027-01-05T09:00', /5 January|Jan.* 5/],
+    ['2027-01-05', /(?:5 January|Jan.* 5).*9:00/],
   ] as const) {
     await call({ action: 'add', job: { ...job, schedule } });
     const value = expect.stringMatching(when) as string;

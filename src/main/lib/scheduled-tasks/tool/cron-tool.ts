@@ -276,7 +276,10 @@ const changes = {
 
 /** The agent writes the user's local time, which must not move with the computer to another zone. */
 function toStored(schedule: Schedule): Schedule {
-  const at = schedule.kind === 'at' ? new Date(schedule.at).toJSON() : null;
+  if (schedule.kind !== 'at') return schedule;
+  // The language would read a date alone as UTC, which can be the day before.
+  const time = /^\d{4}-\d\d-\d\d$/.test(schedule.at) ? `${schedule.at}T09:00` : schedule.at;
+  const at: string | null = new Date(time).toJSON();
   return at ? { kind: 'at', at } : schedule;
 }
 
