@@ -119,6 +119,15 @@ test('tells a draft from an answer that was sent, however the agent reads it', a
   }
 });
 
+test('finds the other mails if one disappears meanwhile, as a draft does with each change', async () => {
+  const { google, call } = await startTestWorker({ seed: { messages: inbox } });
+  const { messageId } = await call('gmail_create_draft', { to: 'bob@example.com', body: 'Hi' });
+  google.answer(`GET ${base}/messages/${messageId}`, () => ({ status: 404 }));
+  expect(await call('gmail_search')).toMatchObject({ count: 1, messages: [{ id: 'msg-report' }] });
+  google.answer(`GET ${base}/messages/${messageId}`, () => ({ status: 403 }));
+  await expect(call('gmail_search')).rejects.toThrow('Gmail get message error 403');
+});
+
 test('says which mails nobody has answered: not with a draft, not the thanks before them, and no newsletter', async () => {
   const [ann, tom] = ['ann@example.com', 'tom@example.com'];
   const mail = (id: string, thread: string, from: string, label_ids = ['INBOX']) => ({

@@ -1,6 +1,7 @@
 import type { gmail_v1 as Gmail } from '@googleapis/gmail';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { assertSuccess } from '../error-text.ts';
 import { clamp, type GoogleApi, toReply, withQuery } from '../google-api.ts';
 import { compactHtml } from './compact-html.ts';
 import {
@@ -42,22 +43,26 @@ export async function searchGmail(google: GoogleApi, options: SearchOptions): Pr
   });
   const page = await google.json<Gmail.Schema$ListMessagesResponse>(url, 'Gmail search error');
   const ids = (page.messages ?? []).flatMap(({ id }) => id ?? []);
-  const messages = await mapWithConcurrency(ids, concurrentReads, async (id) => {
-    const message = await fetchMessageMetadata(google, id);
-    const { date, from, to, subject, isDraft } = readHeaders(message);
-    const isUnread = message.labelIds?.includes('UNREAD') || undefined;
-    return {
-      id,
-      threadId: message.threadId,
-      date,
-      from,
-      to,
-      subject,
-      isDraft,
-      isUnread,
-      snippet: message.snippet,
-    };
-  });
+  const found = await mapWithConcurrency(ids, concurrentReads, (id) =>
+    fetchMessageMetadata(google, id),
+  );
+  const messages = found
+    .filter((message) => message !== undefined)
+    .map((message) => {
+      const { date, from, to, subject, isDraft } = readHeaders(message);
+      const isUnread = message.labelIds?.includes('UNREAD') || undefined;
+      return {
+        id: message.id,
+        threadId: message.threadId,
+        date,
+        from,
+        to,
+        subject,
+        isDraft,
+        isUnread,
+        snippet: message.snippet,
+      };
+    });
   const threadIds = Array.from(new Set(messages.map(({ threadId }) => threadId ?? '')));
   const unanswered = await mapWithConcurrency(threadIds, concurrentReads, (threadId) =>
     findUnanswered(google, threadId),
@@ -94,14 +99,17 @@ async function findUnanswered(
   return isOwn || isBulk ? undefined : last?.id;
 }
 
-/** Reads a message without its body. */
+/** Reads a message without its body. Returns undefined if it has gone since it was listed. */
 export async function fetchMessageMetadata(
   google: GoogleApi,
   id: string,
-): Promise<Gmail.Schema$Message> {
+): Promise<Gmail.Schema$Message | undefined> {
   const metadataHeaders = ['Date', 'From', 'To', 'Cc', 'Subject'];
   const url = withQuery(messageUrl(google, id), { format: 'metadata', metadataHeaders });
-  return google.json(url, 'Gmail get message error');
+  const response = await google.send(url);
+  if (response.status === 404) return undefined;
+  await assertSuccess(response, 'Gmail get message error');
+  return (await response.json()) as Gmail.Schema$Message;
 }
 
 export async function fetchMessage(google: GoogleApi, id: string): Promise<Gmail.Schema$Message> {

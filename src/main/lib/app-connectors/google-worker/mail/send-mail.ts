@@ -153,11 +153,9 @@ export async function listGmailDrafts(
   const page = await google.json<Gmail.Schema$ListDraftsResponse>(url, 'Gmail list drafts error');
   const drafts = await mapWithConcurrency(page.drafts ?? [], concurrentReads, async (draft) => {
     // Without them, the agent could not tell one draft from another.
-    const headers = await fetchMessageMetadata(google, draft.message?.id ?? '').then(
-      readHeaders,
-      () => undefined,
-    );
-    return { ...draft, to: headers?.to, subject: headers?.subject };
+    const message = await fetchMessageMetadata(google, draft.message?.id ?? '');
+    const { to, subject } = readHeaders(message ?? {});
+    return { ...draft, to, subject };
   });
   return toReply({ count: drafts.length, drafts });
 }
