@@ -4,8 +4,10 @@ import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { getColumnWidths, isText, parseMarkdown, plainText } from './markdown.ts';
 
-const toTexts = (markdown: string) =>
-  parseMarkdown(markdown).map((block) => (isText(block) ? plainText(block.spans) : block.type));
+const toTexts = async (markdown: string) =>
+  (await parseMarkdown(markdown)).map((block) =>
+    isText(block) ? plainText(block.spans) : block.type,
+  );
 
 test.each([
   ['Area: 12 m<sup>2</sup>, H<sub>2</sub>O, the 1<sup>st</sup>', ['Area: 12 m², H₂O, the 1st']],
@@ -17,12 +19,12 @@ test.each([
   ],
   ['- [ ] Open\n- [x] Done', ['☐ Open', '☑ Done']],
   ['| A |\n|---|\n| 3 < 4 |\n\nif a < b', ['table', 'if a < b']],
-])('%j has no HTML or marks in its text', (markdown, texts) => {
-  expect(toTexts(markdown)).toEqual(texts);
+])('%j has no HTML or marks in its text', async (markdown, texts) => {
+  expect(await toTexts(markdown)).toEqual(texts);
 });
 
-test('emphasis may be written in HTML', () => {
-  const [block] = parseMarkdown('Pay <b>today <i>or</i></b> later');
+test('emphasis may be written in HTML', async () => {
+  const [block] = await parseMarkdown('Pay <b>today <i>or</i></b> later');
   expect(isText(block!) && block.spans).toEqual([
     { text: 'Pay ' },
     { text: 'today ', bold: true },
@@ -38,12 +40,13 @@ test.each([
     ['center', 'center', undefined],
   ],
   ['<center>Cut here</center>\n\nEnd', ['center', undefined]],
-])('%j aligns its text, and not what follows', (markdown, alignments) => {
-  expect(parseMarkdown(markdown).map((block) => isText(block) && block.align)).toEqual(alignments);
+])('%j aligns its text, and not what follows', async (markdown, alignments) => {
+  const blocks = await parseMarkdown(markdown);
+  expect(blocks.map((block) => isText(block) && block.align)).toEqual(alignments);
 });
 
-test('a table with an empty first row is a form, which has room for what will be filled in', () => {
-  const [form] = parseMarkdown('| | | |\n|---|---|---|\n| Name | | Age |\n| Signature | | |');
+test('a table with an empty first row is a form, which has room for what will be filled in', async () => {
+  const [form] = await parseMarkdown('| | | |\n|---|---|---|\n| Name | | Age |\n| Signature | | |');
   if (form?.type !== 'table') throw new Error('There is no table');
   expect(form).toMatchObject({ hasHeader: false, rows: { length: 2 } });
   const [label, field] = getColumnWidths(form, 100);
@@ -52,24 +55,25 @@ test('a table with an empty first row is a form, which has room for what will be
 
 test.each(['<table><tr><td>1</td></tr></table>', '<img src="a.png">', '[TOC]'])(
   '%s is refused, because it would be lost',
-  (markdown) => expect(() => parseMarkdown(markdown)).toThrow('cannot be written here'),
+  (markdown) => expect(parseMarkdown(markdown)).rejects.toThrow('cannot be written here'),
 );
 
-test('a column of numbers is aligned to the right, also with crossed-out ones', () => {
+test('a column of numbers is aligned to the right, also with crossed-out ones', async () => {
   const table = '| Plant | Price |\n|---|---|\n| Fern | £6.00 |\n| Kit | £28.00 ~~£32.00~~ |';
-  expect(parseMarkdown(table)).toMatchObject([{ align: ['left', 'right'] }]);
+  expect(await parseMarkdown(table)).toMatchObject([{ align: ['left', 'right'] }]);
 });
 
-test.each(['fern & wick (2).png', 'logo.png'])('the picture %j is shown', (name) => {
+test.each(['fern & wick (2).png', 'logo.png'])('the picture %j is shown', async (name) => {
   const folder = mkdtempSync(path.join(tmpdir(), 'my pictures '));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = path.join(folder, name);
   copyFileSync('docs/task.png', file);
-  expect(toTexts(`![Logo](${file})\n\n![](<${file}> "Our logo")`)).toEqual(['picture', 'picture']);
+  const texts = await toTexts(`![Logo](${file})\n\n![](<${file}> "Our logo")`);
+  expect(texts).toEqual(['picture', 'picture']);
 });
 
-test('only a logo at the top is small and has no caption', () => {
-  const blocks = parseMarkdown(
+test('only a logo at the top is small and has no caption', async () => {
+  const blocks = await parseMarkdown(
     '![Our logo](docs/task.png)\n\n# Brand\n\n![The new logo](docs/task.png)',
   );
   expect(blocks).toMatchObject([

@@ -5,6 +5,7 @@ import { unified } from 'unified';
 import { quotePictures } from '#shared/markdown-pictures.ts';
 import { type Chart, chartSchema } from './chart-schema.ts';
 import { parseJson } from './command-line.ts';
+import { InputError } from './input-error.ts';
 import { fitInto, type Picture, readPicture } from './picture.ts';
 import { type Alignment, simplifyMarkdown } from './simplify-markdown.ts';
 import { estimateWidth } from './theme.ts';
@@ -12,6 +13,8 @@ import { estimateWidth } from './theme.ts';
 /** A piece of text in one format. It may contain line breaks. */
 export interface Span {
   text: string;
+  /** In the cell of a table, whose text is then the caption. */
+  picture?: Picture;
   bold?: boolean;
   italic?: boolean;
   strike?: boolean;
@@ -40,6 +43,12 @@ export type VisualBlock =
 
 export type Block = TextBlock | VisualBlock | { type: 'break' };
 
+declare module 'mdast' {
+  interface ImageData {
+    picture?: Picture;
+  }
+}
+
 /** In pixels, of which an inch has 96. */
 const maxLogoSize = { width: 300, height: 100 };
 const figure = /^[-+−–(]?[$€£¥]?\s?\d[\d.,\s]*(?:%|[kKM万亿元€])?\)?$/;
@@ -48,12 +57,14 @@ const chineseBold = /\*\*(?=[^*]*\*\*)([^*]*[\u3000-\u303F\uFF00-\uFF60“”][^
 
 /** The room for a name or a signature, in characters. */
 const handwritingWidth = 20;
+/** The room for a picture in a table, in characters. */
+const pictureWidth = 40;
 
 /** Languages that write a blank here want no new line after the number. */
 const blankBeforeUnit = /(?<=\d) (?=[%‰€$£¥°])/g;
 
 /** Parses Markdown into the flat list of blocks that every format renders. Loads the pictures that it names. */
-export function parseMarkdown(markdown: string): Block[] {
+export async function parseMarkdown(markdown: string): Promise<Block[]> {
   const root = unified()
     // The text between the tags of a block is Markdown, too.
     .data('micromarkExtensions', [{ disable: { null: ['htmlFlow'] } }])
@@ -61,8 +72,14 @@ export function parseMarkdown(markdown: string): Block[] {
     .use(remarkGfm, { singleTilde: false })
     .parse(quotePictures(markdown));
   simplifyMarkdown(root);
+  await loadPictures(root);
   const [first, ...others] = root.children.flatMap((node) => toBlocks(node, 0));
   return first ? [shrinkLogo(first), ...others] : [];
+}
+
+async function loadPictures(node: Mdast.Nodes): Promise<void> {
+  if (node.type === 'image') node.data = { picture: await readPicture(node.url) };
+  else if ('children' in node) for (const child of node.children) await loadPictures(child);
 }
 
 /** A logo above the text is no figure, which would fill the width and have a caption. */
@@ -76,6 +93,16 @@ export function plainText(spans: Span[]): string {
   return spans.map(({ text }) => text).join('');
 }
 
+export function hasPicture(spans: Span[]): boolean {
+  return spans.some(({ picture }) => picture);
+}
+
+/** Throws for a table with pictures, where these would be missing. */
+export function refusePictures({ rows }: TableBlock): void {
+  if (rows.flat().some(hasPicture))
+    throw new InputError('A table cannot hold pictures here. Put each on a line of its own.');
+}
+
 export function isText(block: Block): block is TextBlock {
   return 'spans' in block;
 }
@@ -83,7 +110,10 @@ export function isText(block: Block): block is TextBlock {
 /** Divides a width among a table's columns according to their content. */
 export function getColumnWidths({ rows, hasHeader, align }: TableBlock, total: number): number[] {
   const weights = align.map((_, column) => {
-    const widths = rows.map((row) => estimateWidth(plainText(row[column] ?? [])));
+    const widths = rows.map((row) => {
+      const spans = row[column] ?? [];
+      return hasPicture(spans) ? pictureWidth : estimateWidth(plainText(spans));
+    });
     const isToFillIn = widths.slice(Number(hasHeader)).every((width) => width === 0);
     return Math.min(Math.max(...widths, isToFillIn ? handwritingWidth : 0), 40) + 6;
   });
@@ -116,8 +146,9 @@ function splitAtPictures(paragraph: Mdast.Paragraph): Block[] {
   const blocks: Block[] = [];
   for (const child of paragraph.children) {
     const last = blocks.at(-1);
-    if (child.type === 'image') {
-      blocks.push({ type: 'picture', picture: readPicture(child.url), caption: child.alt ?? '' });
+    const picture = child.type === 'image' && child.data?.picture;
+    if (picture) {
+      blocks.push({ type: 'picture', picture, caption: child.alt ?? '' });
     } else if (last?.type === 'paragraph') last.spans.push(...toSpans(child));
     else blocks.push({ type: 'paragraph', spans: toSpans(child), align: paragraph.data?.align });
   }
@@ -145,8 +176,10 @@ function toTable(table: Mdast.Table): TableBlock {
   const rows = table.children.map(({ children }) =>
     declared.map((_, column) => (children[column] ? toSpans(children[column]) : [])),
   );
-  const hasHeader = rows.length === 1 || rows[0]!.some((spans) => plainText(spans).trim());
-  if (!hasHeader) rows.shift();
+  const isForm =
+    rows.length > 1 && rows[0]!.every((spans) => !plainText(spans).trim() && !hasPicture(spans));
+  if (isForm) rows.shift();
+  const hasHeader = !isForm && !rows[0]!.some(hasPicture);
   const align = declared.map((alignment, column) => {
     // A price may stand beside the old one, crossed out.
     const texts = rows.slice(Number(hasHeader)).flatMap((row) => {
@@ -169,7 +202,8 @@ function toSpans(node: Mdast.RootContent, inherited: Omit<Span, 'text'> = {}): S
   if (node.type === 'link' && /^(?:https?|mailto):/i.test(node.url)) format.link = node.url;
   if ('children' in node) return node.children.flatMap((child) => toSpans(child, format));
   if (node.type === 'break') return [{ text: '\n' }];
-  if (node.type === 'image') return [{ ...format, text: node.alt ?? '' }];
+  if (node.type === 'image')
+    return [{ ...format, text: node.alt ?? '', picture: node.data?.picture }];
   if (!('value' in node)) return [];
   return node.value
     .replace(blankBeforeUnit, '\u00A0')

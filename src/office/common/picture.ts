@@ -1,8 +1,10 @@
 import { imageSize } from 'image-size';
 import { readInputFile } from './files.ts';
 import { InputError } from './input-error.ts';
+import { loadCanvas } from './load-canvas.ts';
 
 const maxPixels = 50_000_000;
+const jpegQuality = 90;
 
 export interface Size {
   width: number;
@@ -14,12 +16,12 @@ export interface Picture extends Size {
   type: 'png' | 'jpg';
 }
 
-/** Reads a local PNG or JPEG file. Its size comes from the header, so nothing is decoded. */
-export function readPicture(file: string): Picture {
+/** Reads a local PNG or JPEG file, and turns a photo upright that was taken with a tilted camera. */
+export async function readPicture(file: string): Promise<Picture> {
   if (/^https?:/i.test(file))
     throw new InputError(`Download ${file} first and name the local file.`);
   const data = readInputFile(file);
-  const { type, width = 0, height = 0 } = readHeader(data) ?? {};
+  const { type, width = 0, height = 0, orientation = 1 } = readHeader(data) ?? {};
   if ((type !== 'png' && type !== 'jpg') || width * height === 0) {
     throw new InputError(`${file} is not a PNG or JPEG picture.`);
   }
@@ -28,7 +30,19 @@ export function readPicture(file: string): Picture {
       `${file} is too large (${width} × ${height} pixels). Scale it down first.`,
     );
   }
-  return { data, type, width, height };
+  const picture: Picture = { data, type, width, height };
+  return type === 'jpg' && orientation > 1 ? turnUpright(picture) : picture;
+}
+
+/** Office programs ignore the note of the camera that says which side is up. */
+async function turnUpright(picture: Picture): Promise<Picture> {
+  const library = loadCanvas();
+  if (!library) return picture;
+  const image = await library.loadImage(picture.data);
+  const { width, height } = image;
+  const canvas = library.createCanvas(width, height);
+  canvas.getContext('2d').drawImage(image, 0, 0);
+  return { type: 'jpg', width, height, data: canvas.toBuffer('image/jpeg', jpegQuality) };
 }
 
 function readHeader(data: Buffer): ReturnType<typeof imageSize> | undefined {

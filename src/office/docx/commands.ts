@@ -17,7 +17,7 @@ export const commands: Record<string, Command> = {
     '.docx',
     'FILE [--header TEXT] [--accent RRGGBB] [--paper a4|letter] [--landscape] < content.md',
     async ({ options, flags, readInput }) => {
-      const archive = await createDocument(parseMarkdown(await readInput()), {
+      const archive = await createDocument(await parseMarkdown(await readInput()), {
         header: options.header,
         accent: parseAccent(options.accent),
         paper: parsePaper(options.paper),

@@ -3,6 +3,7 @@ import type { Chart } from '../common/chart-schema.ts';
 import {
   type Block,
   getColumnWidths,
+  hasPicture,
   isText,
   plainText,
   type Span,
@@ -30,6 +31,9 @@ export const createdPart = 'word/document.xml';
 const pixelsPerPoint = 4 / 3;
 const chartBookmark = 'chart_';
 const chartHeight = 220;
+/** Two photos fit on a page, with their captions and a heading. */
+const maxPictureHeight = 290;
+const cellPadding = 110;
 
 interface Layout {
   accent: string;
@@ -47,9 +51,7 @@ export async function createDocument(blocks: Block[], layout: Layout): Promise<O
   const title = blocks.find((block) => block.type === 'heading');
   const isLetter = !title && target !== 'text';
   const writer = new BodyWriter(layout, textWidth, isLetter);
-  const children = blocks.flatMap((block, index) =>
-    writer.write(block, blocks[index - 1], blocks[index + 1]),
-  );
+  const letters = isLetter && !target ? splitLetters(blocks) : [blocks];
   const margin = marginPoints * twipsPerPoint;
   const inMargin = (content: string) => ({
     children: [
@@ -67,6 +69,7 @@ export async function createDocument(blocks: Block[], layout: Layout): Promise<O
       orientation: isLandscape ? ('landscape' as const) : ('portrait' as const),
     },
     margin: { top: margin, right: margin, bottom: margin, left: margin },
+    pageNumbers: { start: 1 },
   };
   const document = new docx.Document({
     title: title && stripControls(plainText(title.spans)),
@@ -75,19 +78,19 @@ export async function createDocument(blocks: Block[], layout: Layout): Promise<O
       blocks.filter(isText).some(({ spans }) => hasChinese(plainText(spans))),
     ),
     numbering: { config: writer.lists },
-    sections: [
-      {
-        properties: { page, titlePage: isLetter },
-        headers: header
-          ? {
-              default: new docx.Header(inMargin(header)),
-              first: isLetter ? new docx.Header(inMargin(header)) : undefined,
-            }
-          : undefined,
-        footers: { default: new docx.Footer(inMargin(docx.PageNumber.CURRENT)) },
-        children,
-      },
-    ],
+    sections: letters.map((letter) => ({
+      properties: { page, titlePage: isLetter },
+      headers: header
+        ? {
+            default: new docx.Header(inMargin(header)),
+            first: isLetter ? new docx.Header(inMargin(header)) : undefined,
+          }
+        : undefined,
+      footers: { default: new docx.Footer(inMargin(docx.PageNumber.CURRENT)) },
+      children: letter.flatMap((block, index) =>
+        writer.write(block, letter[index - 1], letter[index + 1]),
+      ),
+    })),
   });
   const archive = new OfficePackage(await docx.Packer.toBuffer(document));
   await insertCharts(archive, writer.charts, accent, textWidth);
@@ -158,7 +161,7 @@ class BodyWriter {
 
   /** Returns the space around the addresses of a letter, and above the printed name, where it is signed. */
   #getLetterGap(block: Block, previous?: Block): number | undefined {
-    if (!this.#isLetter || !previous) return undefined;
+    if (!this.#isLetter || !previous || previous.type === 'break') return undefined;
     if (hasLines(previous)) return 400;
     return hasLines(block) ? 700 : undefined;
   }
@@ -183,10 +186,12 @@ class BodyWriter {
   #writeTable(table: TableBlock): docx.Table {
     const columnWidths = getColumnWidths(table, this.#width * twipsPerPoint).map(Math.round);
     const { hasHeader } = table;
-    const isTogether = table.rows.length <= maxRowsTogether;
-    // A form has lines around each field, and room to write by hand.
+    const pictureRows = table.rows.filter((cells) => cells.some(hasPicture));
+    const isTogether = table.rows.length <= maxRowsTogether && pictureRows.length === 0;
+    // Photos side by side need no lines. A form has lines around each field, and room to write by hand.
+    const arePhotos = pictureRows.length === table.rows.length;
     const rule = {
-      style: docx.BorderStyle.SINGLE,
+      style: arePhotos ? docx.BorderStyle.NONE : docx.BorderStyle.SINGLE,
       size: 4,
       color: hasHeader ? colors.rule : colors.muted,
     };
@@ -195,16 +200,26 @@ class BodyWriter {
     const writeCell = (spans: Span[], column: number, row: number) => {
       const isHeader = hasHeader && row === 0;
       const isLast = row === table.rows.length - 1;
+      const width = (columnWidths[column]! - 2 * cellPadding) / twipsPerPoint;
+      const pictures = spans.flatMap(({ picture, text }) =>
+        picture ? this.#writePicture(picture, text, width) : [],
+      );
+      const texts = spans.filter(({ picture }) => !picture);
       return new docx.TableCell({
         width: { size: columnWidths[column]!, type: 'dxa' },
         shading: isHeader ? { type: 'clear', fill: this.#accent } : undefined,
         children: [
-          new docx.Paragraph({
-            style: 'TableText',
-            alignment: table.align[column],
-            keepNext: ((isHeader || isTogether) && !isLast) || undefined,
-            children: toRuns(spans, isHeader ? { bold: true, color: colors.white } : {}),
-          }),
+          ...pictures,
+          ...(pictures.length === 0 || texts.length > 0
+            ? [
+                new docx.Paragraph({
+                  style: 'TableText',
+                  alignment: table.align[column],
+                  keepNext: ((isHeader || isTogether) && !isLast) || undefined,
+                  children: toRuns(texts, isHeader ? { bold: true, color: colors.white } : {}),
+                }),
+              ]
+            : []),
         ],
       });
     };
@@ -212,7 +227,7 @@ class BodyWriter {
       columnWidths,
       width: { size: Math.round(this.#width * twipsPerPoint), type: 'dxa' },
       layout: 'fixed',
-      margins: { top: padding, bottom: padding, left: 110, right: 110 },
+      margins: { top: padding, bottom: padding, left: cellPadding, right: cellPadding },
       borders: {
         top: rule,
         bottom: rule,
@@ -232,8 +247,8 @@ class BodyWriter {
     });
   }
 
-  #writePicture(picture: Picture, caption: string): docx.Paragraph[] {
-    const box = { width: this.#width * pixelsPerPoint, height: 400 * pixelsPerPoint };
+  #writePicture(picture: Picture, caption: string, width = this.#width): docx.Paragraph[] {
+    const box = { width: width * pixelsPerPoint, height: maxPictureHeight * pixelsPerPoint };
     const image = new docx.ImageRun({
       type: picture.type,
       data: picture.data,
@@ -250,6 +265,17 @@ class BodyWriter {
       ...(caption ? [new docx.Paragraph({ style: 'Caption', text: caption })] : []),
     ];
   }
+}
+
+/** Begins another letter where a new page has an address at its top, so that the pages of each are counted from one. */
+function splitLetters(blocks: Block[]): Block[][] {
+  const letters: Block[][] = [[]];
+  for (const [index, block] of blocks.entries()) {
+    const next = blocks[index + 1];
+    if (block.type === 'break' && next && hasLines(next)) letters.push([]);
+    else letters.at(-1)!.push(block);
+  }
+  return letters;
 }
 
 /** Returns whether the text is made of lines, as an address is. */

@@ -1,5 +1,6 @@
 import * as docx from 'docx';
 import { expect, test } from 'vitest';
+import sharp from 'sharp';
 import { chartBlock, useOfficeSkills } from '../test/workspace.ts';
 import { listBlockTexts } from './read.ts';
 
@@ -295,6 +296,33 @@ test('a letter has its page numbers from the second page on, and its header on a
     'Offer Acme Quay 4 Dear Ann, Hello',
     'Offer More 2',
   ]);
+});
+
+test('each letter of several begins at the same height, with pages of its own', async (context) => {
+  const { run, readParts } = setUp(context);
+  const letter = 'Ann Hart\nQuay 4\n\nDear Ann,\n\nThank you.';
+  await run('create a.docx', `${letter}\n\n---\n\n${letter}`);
+  const { 'word/document.xml': xml = '' } = readParts('a.docx');
+  const addresses = xml.match(/<w:p>(?:(?!<\/w:p>).)*Ann Hart/g)!;
+  expect(addresses[1]).toBe(addresses[0]);
+  expect(xml.match(/<w:titlePg\/>/g)).toHaveLength(2);
+  expect(xml.match(/<w:pgNumType w:start="1"/g)).toHaveLength(2);
+});
+
+test('photos in a table stand side by side and upright, each with its caption', async (context) => {
+  const { run, write, readParts } = setUp(context);
+  const photo = sharp({ create: { width: 400, height: 300, channels: 3, background: 'red' } });
+  write('a.jpg', await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer());
+  const row = '| ![Before](a.jpg) | ![After](a.jpg) |';
+  await run('create a.docx', `${row}\n|---|---|\n${row}`);
+  const { 'word/document.xml': xml = '' } = readParts('a.docx');
+  const sizes = Array.from(
+    xml.matchAll(/<wp:extent cx="(\d+)" cy="(\d+)"/g),
+    ([, x, y]) => +x! / +y!,
+  );
+  expect(sizes).toEqual(Array.from({ length: 4 }, () => expect.closeTo(0.75)));
+  expect(xml.match(/(?:Before|After)<\/w:t>/g)).toHaveLength(4);
+  await expect(run('create a.pdf', `${row}\n|---|---|`)).rejects.toThrow('Put each on a line');
 });
 
 test('text on a letterhead has space between its paragraphs', async (context) => {

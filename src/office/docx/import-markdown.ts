@@ -17,7 +17,7 @@ import { findDefinitions, listContent, type WordDocument } from './word-document
 
 /** Renders Markdown as blocks for an existing document. They use its styles wherever it has matching ones. */
 export async function importMarkdown(target: WordDocument, markdown: string): Promise<Element[]> {
-  const archive = await createDocument(parseMarkdown(markdown), {
+  const archive = await createDocument(await parseMarkdown(markdown), {
     accent: colors.accent,
     paper: [getTextWidth(target) + 2 * marginPoints, parsePaper()[1]],
     target: target.body.textContent?.trim() ? 'text' : 'letterhead',

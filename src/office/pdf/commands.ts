@@ -16,7 +16,7 @@ export const commands: Record<string, Command> = {
     'FILE [--header TEXT] [--accent RRGGBB] [--paper a4|letter] [--landscape] [--font FILE] < content.md',
     async ({ options, flags, readInput }) => {
       const [width, height] = parsePaper(options.paper);
-      return createPdf(parseMarkdown(await readInput()), {
+      return createPdf(await parseMarkdown(await readInput()), {
         size: flags.has('landscape') ? [height, width] : [width, height],
         accent: parseAccent(options.accent),
         header: options.header,

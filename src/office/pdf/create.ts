@@ -6,6 +6,7 @@ import {
   getColumnWidths,
   isText,
   plainText,
+  refusePictures,
   type Span,
   type TableBlock,
   type TextBlock,
@@ -181,6 +182,7 @@ class PageWriter {
   }
 
   async #writeTable(block: TableBlock): Promise<void> {
+    refusePictures(block);
     const widths = getColumnWidths(block, this.#width);
     const rows = await this.#breakTable(block);
     this.#reserve(this.#getRoom(rows));

@@ -159,7 +159,7 @@ async function prepareDrawing(
       page.setRotation(degrees((page.getRotation().angle + operation.degrees) % 360));
   }
   if (operation.op === 'picture') {
-    const image = await embedPicture(pdf, readPicture(operation.file));
+    const image = await embedPicture(pdf, await readPicture(operation.file));
     const size = image.scale(operation.width / image.width);
     return (page) =>
       page.drawImage(image, {

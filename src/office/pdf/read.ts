@@ -4,8 +4,9 @@ import * as z from 'zod';
 import { alignCells, type TextPiece } from '#shared/files/align-cells.ts';
 import { writeOutputFile } from '../common/files.ts';
 import { InputError } from '../common/input-error.ts';
+import { loadCanvas } from '../common/load-canvas.ts';
 import { parseNumberList, printNumbered } from '../common/paging.ts';
-import { loadCanvas, openForReading } from './load-reader.ts';
+import { openForReading } from './load-reader.ts';
 
 /** A tool's answer holds no more pictures. */
 const maxRenderedPages = 10;

@@ -18,7 +18,7 @@ export const commands: Record<string, Command> = {
     'FILE [--footer TEXT] [--accent RRGGBB] < slides.md',
     async ({ options, readInput }) =>
       createPresentation(
-        parseMarkdown(await readInput()),
+        await parseMarkdown(await readInput()),
         parseAccent(options.accent),
         options.footer,
       ),

@@ -107,7 +107,7 @@ class Editor {
     const getShape = (shape: number) => pickNumbered(listShapes(target), shape, 'shape');
     switch (operation.op) {
       case 'setText':
-        return setText(target, getShape(operation.shape), parseText(operation.markdown));
+        return setText(target, getShape(operation.shape), await parseText(operation.markdown));
       case 'setCell': {
         const row = pickNumbered(
           descendants(getShape(operation.shape), 'a:tr'),
@@ -183,7 +183,7 @@ class Editor {
     markdown: string,
     [x, y, w, h]: [number, number, number, number],
   ): Promise<void> {
-    const [visual, ...more] = parseMarkdown(markdown);
+    const [visual, ...more] = await parseMarkdown(markdown);
     if (!visual || isText(visual) || visual.type === 'break' || more.length > 0) {
       throw new InputError('The Markdown must be exactly one table, picture or chart.');
     }
@@ -215,7 +215,7 @@ function findAccent({ archive, part }: Slide): string {
 }
 
 /** Fills the title and then the other placeholders, and removes those that stay empty. */
-function fillPlaceholders(target: Slide, texts: string[]): void {
+async function fillPlaceholders(target: Slide, texts: string[]): Promise<void> {
   const shapes = listShapes(target).filter((shape) => getRole(shape) !== 'sldNum');
   shapes.sort((a, b) => Number(getRole(b) === 'title') - Number(getRole(a) === 'title'));
   if (texts.length > shapes.length)
@@ -227,13 +227,13 @@ function fillPlaceholders(target: Slide, texts: string[]): void {
       setText(
         target,
         shape,
-        getRole(shape) === 'title' ? toParagraphs(markdown) : parseText(markdown),
+        getRole(shape) === 'title' ? toParagraphs(markdown) : await parseText(markdown),
       );
   }
 }
 
-function parseText(markdown: string): TextBlock[] {
-  const blocks = parseMarkdown(markdown);
+async function parseText(markdown: string): Promise<TextBlock[]> {
+  const blocks = await parseMarkdown(markdown);
   if (!blocks.every(isText))
     throw new InputError('Add tables, pictures and charts with the operation "add".');
   return blocks;

@@ -2,6 +2,7 @@ import type PptxGenJS from 'pptxgenjs';
 import {
   getColumnWidths,
   plainText,
+  refusePictures,
   type TableBlock,
   type VisualBlock,
 } from '../common/markdown.ts';
@@ -50,6 +51,7 @@ export function addVisual(
 }
 
 function addTable(slide: PptxGenJS.Slide, table: TableBlock, box: Box, accent: string): boolean {
+  refusePictures(table);
   const colW = getColumnWidths(table, box.w);
   const measure = (size: number) =>
     table.rows.map(

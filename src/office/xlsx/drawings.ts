@@ -128,12 +128,12 @@ function fitOnPage(sheet: Sheet, lastRow: number): void {
   if (!isFitted) setup.setAttribute('orientation', 'landscape');
 }
 
-export function addPicture(
+export async function addPicture(
   workbook: Workbook,
   sheet: Sheet,
   { file, at }: { file: string; at: string },
-): void {
-  const picture = readPicture(file);
+): Promise<void> {
+  const picture = await readPicture(file);
   const drawing = ensureDrawing(workbook, sheet);
   const type = picture.type === 'png' ? 'image/png' : 'image/jpeg';
   const part = workbook.archive.add(`xl/media/image.${picture.type}`, type, picture.data);
