@@ -3,13 +3,21 @@ import { InputError } from './input-error.ts';
 /** Stays below the length at which the agent's shell cuts output. */
 export const maxCharacters = 24_000;
 
-/** Parses a list such as "1,3-5,8-" into numbers from 1 to `count`. Without a list, returns all of them. */
-export function parseNumberList(list: string | undefined, count: number): number[] {
+/**
+ * Parses a list such as "1,3-5,8-" into numbers from 1 to `count`. Without a list, returns all of them. A range that is
+ * only looked at may reach beyond the end.
+ */
+export function parseNumberList(
+  list: string | undefined,
+  count: number,
+  { isForReading = false } = {},
+): number[] {
   if (list === undefined) return Array.from({ length: count }, (_, index) => index + 1);
   return list.split(',').flatMap((entry) => {
     const [, from, dash, to] = /^(\d+)(?:(-)(\d+)?)?$/.exec(entry.trim()) ?? [];
     const first = Number(from);
-    const last = dash ? Number(to ?? count) : first;
+    const end = dash ? Number(to ?? count) : first;
+    const last = isForReading && dash ? Math.min(end, count) : end;
     if (!(first >= 1 && first <= last && last <= count)) {
       throw new InputError(`"${entry}" is not within 1-${count}. Write a list like 1,3-5,8-.`);
     }

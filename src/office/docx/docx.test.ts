@@ -204,6 +204,14 @@ test('a failed edit names its operation and saves nothing', async (context) => {
   expect(await run('read a.docx')).toBe('2 blocks\n[1] One day\n[2] Another day');
 });
 
+test('the numbers of tables are named to whoever takes another block for one', async (context) => {
+  const { run } = setUp(context);
+  await run('create a.docx', 'Tasks\n\n| Who |\n|---|\n| Ann |');
+  const change = [{ op: 'setCell', block: 1, row: 2, column: 1, text: 'Tom' }];
+  await expect(run('edit a.docx', change)).rejects.toThrow('not a table. These blocks are: 2.');
+  expect(await run('read a.docx --blocks 2-9')).toContain('Ann');
+});
+
 test('an inserted table stays apart from the tables beside it', async (context) => {
   const { run, readParts } = setUp(context);
   const table = (cell: string) => `| Item | Price |\n|---|---|\n| ${cell} | 10 |`;

@@ -169,7 +169,13 @@ class Editor {
   #getBlock(number: number, name?: 'w:p' | 'w:tbl'): Element {
     const element = pickNumbered(this.#document.blocks, number, 'block');
     if (!name || is(element, name)) return element;
-    throw new InputError(`Block ${number} is not a ${name === 'w:p' ? 'paragraph' : 'table'}.`);
+    if (name === 'w:p') throw new InputError(`Block ${number} is not a paragraph.`);
+    const tables = this.#document.blocks.flatMap((block, index) =>
+      is(block, 'w:tbl') ? index + 1 : [],
+    );
+    throw new InputError(
+      `Block ${number} is not a table. These blocks are: ${tables.join(', ') || 'none'}.`,
+    );
   }
 
   #getRow(table: number, number?: number): Element {

@@ -20,7 +20,7 @@ export async function readDocument(file: string, list?: string): Promise<string>
   const reader = new Reader(openDocument(file));
   // Every block is described, because the number of a list item depends on those before it.
   const texts = reader.describeBlocks();
-  const numbers = parseNumberList(list, texts.length);
+  const numbers = parseNumberList(list, texts.length, { isForReading: true });
   const body = await printNumbered(numbers, 'blocks', (number) => {
     const text = texts[number - 1];
     return text ? `[${number}] ${text}` : '';

@@ -26,15 +26,19 @@ const annotationSchema = z.object({
 /** Returns the text, form fields and comments of each page. */
 export async function readPdf(file: string, list?: string): Promise<string> {
   const pdf = await openForReading(file);
-  const body = await printNumbered(parseNumberList(list, pdf.numPages), 'pages', async (number) => {
-    const page = await pdf.getPage(number);
-    const { width, height } = page.getViewport({ scale: 1 });
-    return [
-      `\n## Page ${number} (${Math.round(width)} × ${Math.round(height)} pt)`,
-      (await readText(page)) || '(No text. If the page is a scan, look at it with "render".)',
-      ...(await page.getAnnotations()).flatMap(describeAnnotation),
-    ].join('\n');
-  });
+  const body = await printNumbered(
+    parseNumberList(list, pdf.numPages, { isForReading: true }),
+    'pages',
+    async (number) => {
+      const page = await pdf.getPage(number);
+      const { width, height } = page.getViewport({ scale: 1 });
+      return [
+        `\n## Page ${number} (${Math.round(width)} × ${Math.round(height)} pt)`,
+        (await readText(page)) || '(No text. If the page is a scan, look at it with "render".)',
+        ...(await page.getAnnotations()).flatMap(describeAnnotation),
+      ].join('\n');
+    },
+  );
   return `${pdf.numPages} pages\n${body}`;
 }
 
@@ -83,7 +87,7 @@ export async function renderPdf(file: string, list?: string, folder?: string): P
       'Pages cannot be rendered here, because the drawing library is out of reach.',
     );
   const pdf = await openForReading(file, library);
-  const numbers = parseNumberList(list, pdf.numPages);
+  const numbers = parseNumberList(list, pdf.numPages, { isForReading: true });
   const lines = [];
   for (const number of numbers.slice(0, maxRenderedPages)) {
     const page = await pdf.getPage(number);

@@ -11,18 +11,22 @@ export async function readPresentation(file: string, list?: string): Promise<str
   const slides = presentation.listSlides();
   const nameAll = (layouts: string[]) =>
     [...new Set(layouts.map((part) => `"${presentation.getLayoutName(part)}"`))].join(', ');
-  const body = await printNumbered(parseNumberList(list, slides.length), 'slides', (number) => {
-    const slide = slides[number - 1]!;
-    const { archive, part } = slide;
-    const hidden = attribute(archive.xml(part), 'show') === '0' ? ', hidden' : '';
-    const shapes = listShapes(slide).flatMap((shape, index) => {
-      const text = describeShape(slide, shape);
-      return text ? `[${index + 1}] ${text}` : [];
-    });
-    const notes = readText(findNotes(slide)?.shape).trim();
-    const heading = `\n## Slide ${number} (${nameAll(archive.related(part, 'slideLayout'))}${hidden})`;
-    return [heading, ...shapes, ...(notes ? [`Notes: ${notes}`] : [])].join('\n');
-  });
+  const body = await printNumbered(
+    parseNumberList(list, slides.length, { isForReading: true }),
+    'slides',
+    (number) => {
+      const slide = slides[number - 1]!;
+      const { archive, part } = slide;
+      const hidden = attribute(archive.xml(part), 'show') === '0' ? ', hidden' : '';
+      const shapes = listShapes(slide).flatMap((shape, index) => {
+        const text = describeShape(slide, shape);
+        return text ? `[${index + 1}] ${text}` : [];
+      });
+      const notes = readText(findNotes(slide)?.shape).trim();
+      const heading = `\n## Slide ${number} (${nameAll(archive.related(part, 'slideLayout'))}${hidden})`;
+      return [heading, ...shapes, ...(notes ? [`Notes: ${notes}`] : [])].join('\n');
+    },
+  );
   return `${slides.length} slides. Layouts: ${nameAll(presentation.listLayouts())}\n${body}`;
 }
 

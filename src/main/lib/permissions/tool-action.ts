@@ -5,7 +5,7 @@ import { isPathInside } from '#platform/system/path-inside.ts';
 import { builtinToolPrefix, safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import { findChangedPlaces } from './changed-places.ts';
-import { type DocumentCommand, readDocumentCommand } from './documents/document-command.ts';
+import { type DocumentCommand, readDocumentCommands } from './documents/document-command.ts';
 import type { GuardedTurn } from './guarded-turn.ts';
 import { findNamedFiles } from './named-files.ts';
 import { listNamedSites } from './named-sites.ts';
@@ -26,6 +26,8 @@ export type ToolAction =
       usesReplacedPrograms: boolean;
       /** Set for a call of an office script that changes no file but one in the task's folder or an attached one. */
       document?: DocumentCommand;
+      /** Set for several such calls as well. */
+      documents?: readonly DocumentCommand[];
       /** Set for a sandboxed command that at most reads and calls tools which ask by themselves. It does the same. */
       relayedCalls?: string;
       /** What a command outside the sandbox reads or names, except for what the user has attached. The sandbox hides such files. */
@@ -85,7 +87,8 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const directory = await files.resolve(call.directory);
     const place = { directory, taskFolder: cwd, files, isAttached: call.isAttached };
     const { exported = new Map() } = call;
-    const document = await readDocumentCommand(command, { ...place, exported });
+    const documents = await readDocumentCommands(command, { ...place, exported });
+    const document = documents.length === 1 ? documents[0] : undefined;
     const isReplaced = usesReplacedPrograms(command, exported);
     const readFiles = document ? document.files : await listReadFiles(command, place);
     const isHarmless = document
@@ -101,7 +104,8 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       exported,
       place,
     });
-    const isOrdinary = !document && !isHarmless && !isReplaced && relayedCalls === undefined;
+    const isOrdinary =
+      documents.length === 0 && !isHarmless && !isReplaced && relayedCalls === undefined;
     return {
       kind: 'command',
       command,
@@ -109,6 +113,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       isReadOnly: isHarmless,
       usesReplacedPrograms: isReplaced,
       document,
+      documents,
       relayedCalls,
       changedPlaces:
         environment === 'sandbox' && isOrdinary ? await findChangedPlaces(command, files) : [],

@@ -318,13 +318,13 @@ export class ToolPermissions {
     return undefined;
   }
 
-  /** In a sandbox, a new document in the task's folder can neither replace nor run anything. */
+  /** In a sandbox, new documents in the task's folder can neither replace nor run anything. */
   async #isSandboxedDraft(
     { turn, toolUseId }: GuardedToolCall,
     action: ToolAction,
   ): Promise<boolean> {
     if (action.kind !== 'command' || action.environment !== 'sandbox') return false;
-    return action.document ? this.#drafts.isDraft(turn, toolUseId, action.document) : false;
+    return this.#drafts.areDrafts(turn, toolUseId, action.documents ?? []);
   }
 
   /** Decides whether a call that nothing forbids needs an approval, and what the user has to be told. */

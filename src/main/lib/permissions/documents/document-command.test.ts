@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { ExportedVariables } from '../replaced-programs.ts';
-import { type DocumentCommand, readDocumentCommand } from './document-command.ts';
+import { type DocumentCommand, readDocumentCommands } from './document-command.ts';
 
 function setUp() {
   const root = mkdtempSync(path.join(realpathSync(tmpdir()), 'document-command-'));
@@ -40,13 +40,10 @@ function setUp() {
     taskFolder: task,
     isAttached: (file: string) => path.parse(file).name === 'attached',
   };
-  const read = (
-    command: string,
-    exported?: ExportedVariables,
-  ): Promise<DocumentCommand | undefined> =>
-    readDocumentCommand(
+  const readAll = (command: string, exported?: ExportedVariables): Promise<DocumentCommand[]> =>
+    readDocumentCommands(
       command
-        .replace(/DOCX|XLSX|PDF/, (name) => {
+        .replaceAll(/DOCX|XLSX|PDF/g, (name) => {
           const skill = name.toLowerCase();
           return `${managed}/${skill}/scripts/${skill}.mjs`;
         })
@@ -54,7 +51,11 @@ function setUp() {
       { ...place, exported },
       () => ({ bundled, managed }),
     );
-  return { root, managed, task, place, read };
+  const read = async (...given: Parameters<typeof readAll>) => {
+    const [document, ...others] = await readAll(...given);
+    return others.length === 0 ? document : undefined;
+  };
+  return { root, managed, task, place, read, readAll };
 }
 
 test.each([
@@ -125,6 +126,19 @@ test.each([
   ['node XLSX convert a.xlsx', undefined],
 ])('%j has the effect "%s"', async (command, effect) => {
   expect((await setUp().read(command))?.effect).toBe(effect);
+});
+
+test.each([
+  ["node DOCX create 1.docx <<'END'\nAnn\nEND\nnode DOCX render 1.docx", ['create', 'none']],
+  [
+    "node DOCX create 1.docx <<'END' && node DOCX edit a.docx <<< []\nAnn\nEND",
+    ['create', 'change'],
+  ],
+  ["node DOCX create 1.docx <<'END'\nAnn\nEND\nrm a.docx", []],
+  ['node XLSX read a.xlsx | node DOCX create 1.docx', []],
+])('%j has the effects %j, one after the other', async (command, effects) => {
+  const documents = await setUp().readAll(command);
+  expect(documents.map(({ effect }) => effect)).toEqual(effects);
 });
 
 test('a call tells the real paths of all files that it names', async () => {

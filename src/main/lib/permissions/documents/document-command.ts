@@ -10,7 +10,7 @@ import { readReplacedFile } from '../replaced-file.ts';
 import { changesPrograms, type ExportedVariables } from '../replaced-programs.ts';
 import { hasParentSegment } from '../shell-commands/plain-command.ts';
 import { quoteForBash } from '../shell-commands/quote-for-bash.ts';
-import { readSingleCall, type SingleCall } from '../shell-commands/single-call.ts';
+import { readCalls, type SingleCall } from '../shell-commands/single-call.ts';
 import type { DocumentInput } from './document-preview.ts';
 
 /** A call of an office script that uses only files in the task's folder and those that the user has attached. */
@@ -52,17 +52,28 @@ const fileInJson = /"(?:file|csv)"\s*:\s*"([^"]+)"/g;
 const pageList = /:[\d,-]+$/;
 
 /**
- * Reads a command that runs the unmodified script of a built-in office skill, and nothing else. Returns undefined for
- * any other command, and if a file that it names lies outside the task's folder and is not attached.
+ * Reads a command that runs the unmodified scripts of built-in office skills, and nothing else. Returns nothing for any
+ * other command, and if a file that it names lies outside the task's folder and is not attached.
  */
-export async function readDocumentCommand(
+export async function readDocumentCommands(
   command: string,
   place: Place,
   getSkillDirectories: () => SkillDirectories = getDefaultSkillDirectories,
+): Promise<DocumentCommand[]> {
+  if (place.exported && changesPrograms(place.exported)) return [];
+  const calls = readCalls(command).map((call) => readCall(call, place, getSkillDirectories));
+  const documents = await Promise.all(calls);
+  return documents.every((document) => document !== undefined) ? documents : [];
+}
+
+async function readCall(
+  call: SingleCall,
+  place: Place,
+  getSkillDirectories: () => SkillDirectories,
 ): Promise<DocumentCommand | undefined> {
-  if (place.exported && changesPrograms(place.exported)) return undefined;
   try {
-    const { words, input } = (await readCall(command, place)) ?? { words: [] };
+    const input = await readInput(call, place);
+    const words = call.assignments.length === 0 ? call.words : [];
     const [program, script = '', action = '', ...given] = words;
     const [document = '', ...args] = putDocumentFirst(given);
     const skill = officeScript.exec(script)?.[1];
@@ -98,18 +109,17 @@ export async function readDocumentCommand(
   }
 }
 
-async function readCall(
-  command: string,
+/** Throws if the input is a file that cannot be shown. */
+async function readInput(
+  { input, inputFile }: SingleCall,
   place: Place,
-): Promise<Pick<SingleCall, 'words' | 'input'> | undefined> {
-  const call = readSingleCall(command);
-  if (!call || call.assignments.length > 0) return undefined;
-  const { words, input, inputFile } = call;
-  if (inputFile === undefined) return { words, input };
-  if (hasParentSegment(inputFile)) return undefined;
+): Promise<string | undefined> {
+  if (inputFile === undefined) return input;
   const file = await resolveJudgedPath(inputFile, place.directory);
-  const text = isPathInside(place.taskFolder, file) && (await readReplacedFile(file))?.text;
-  return text ? { words, input: text } : undefined;
+  const isInside = !hasParentSegment(inputFile) && isPathInside(place.taskFolder, file);
+  const text = isInside && (await readReplacedFile(file))?.text;
+  if (!text) throw new Error('The input has no text in the folder');
+  return text;
 }
 
 /** Returns real paths. What is no file's name becomes one that does not exist. */

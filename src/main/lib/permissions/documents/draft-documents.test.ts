@@ -11,7 +11,7 @@ test('until a turn ends, its agent can change what it has created, unless somebo
   const file = path.join(temporaryDirectory(), 'a.docx');
   const drafts = new DraftDocuments();
   const isDraft = (effect: DocumentCommand['effect'], call: string, at = turn!) =>
-    drafts.isDraft(at, call, { effect, path: file } as DocumentCommand);
+    drafts.areDrafts(at, call, [{ effect, path: file }] as DocumentCommand[]);
 
   expect(await isDraft('create', 'failed')).toBe(true);
   writeFileSync(file, 'By the user');
@@ -29,6 +29,11 @@ test('until a turn ends, its agent can change what it has created, unless somebo
     writeFileSync(file, `Better in ${call}`);
     await drafts.noteWritten(turn!, call);
   }
+  const both = [
+    { effect: 'create', path: `${file}2` },
+    { effect: 'change', path: file },
+  ] as DocumentCommand[];
+  expect(await drafts.areDrafts(turn!, 'call-6', both)).toBe(true);
   appendFileSync(file, 'By the user');
-  expect(await isDraft('change', 'call-6')).toBe(false);
+  expect(await drafts.areDrafts(turn!, 'call-7', both)).toBe(false);
 });

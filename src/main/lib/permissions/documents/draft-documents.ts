@@ -3,8 +3,8 @@ import type { GuardedTurn } from '../guarded-turn.ts';
 import type { DocumentCommand } from './document-command.ts';
 
 interface Drafts {
-  /** The document that each allowed call writes. */
-  writing: Map<string, string>;
+  /** The documents that each allowed call writes. */
+  writing: Map<string, string[]>;
   /** The state in which the agent has left each document. */
   written: Map<string, string>;
 }
@@ -16,26 +16,34 @@ interface Drafts {
 export class DraftDocuments {
   readonly #turns = new WeakMap<GuardedTurn, Drafts>();
 
-  /** Returns whether a call writes nothing but a new document or such a draft. */
-  async isDraft(
+  /** Returns whether a call only works on documents, and writes none but new ones and such drafts. */
+  async areDrafts(
     turn: GuardedTurn,
     toolUseId: string,
-    { effect, path }: DocumentCommand,
+    documents: readonly DocumentCommand[],
   ): Promise<boolean> {
     const drafts = this.#turns.get(turn) ?? { writing: new Map(), written: new Map() };
     this.#turns.set(turn, drafts);
-    const left = drafts.written.get(path);
-    const isDraft = effect === 'create' || (left !== undefined && left === (await readState(path)));
-    if (isDraft) drafts.writing.set(toolUseId, path);
-    return isDraft;
+    const written = documents.filter(({ effect }) => effect !== 'none');
+    for (const { effect, path } of written) {
+      const left = drafts.written.get(path);
+      if (effect !== 'create' && (left === undefined || left !== (await readState(path))))
+        return false;
+    }
+    drafts.writing.set(
+      toolUseId,
+      written.map(({ path }) => path),
+    );
+    return documents.length > 0;
   }
 
   /** Notes the state of what a successful call has written. */
   async noteWritten(turn: GuardedTurn, toolUseId: string): Promise<void> {
     const { writing, written } = this.#turns.get(turn) ?? {};
-    const file = writing?.get(toolUseId);
-    const state = file && (await readState(file));
-    if (state) written?.set(file, state);
+    for (const file of writing?.get(toolUseId) ?? []) {
+      const state = await readState(file);
+      if (state) written?.set(file, state);
+    }
   }
 }
 

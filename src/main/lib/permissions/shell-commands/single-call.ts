@@ -1,4 +1,5 @@
 import { readLiteralWords, readShellScript } from './read-script.ts';
+import type { SimpleCommand } from './shell-command.ts';
 
 /** A command that calls one program with fixed words. */
 export interface SingleCall {
@@ -13,11 +14,24 @@ export interface SingleCall {
 
 /** Returns undefined for a command that does more than one call, or whose words or input the shell would change. */
 export function readSingleCall(command: string): SingleCall | undefined {
+  const [call, ...others] = readCalls(command);
+  return others.length === 0 ? call : undefined;
+}
+
+/** Returns the calls that a command makes one after the other, or none if one of them is not such a call. */
+export function readCalls(command: string): SingleCall[] {
   const script = readShellScript(command);
-  const [simple, ...others] = script?.isPlainList ? script.commands : [];
-  const words = simple && readLiteralWords(simple.words);
-  const assignments = simple && readLiteralWords(simple.assignments);
-  if (!words || !assignments || others.length > 0) return undefined;
+  const commands = script?.isPlainList ? script.commands : [];
+  // In a pipe, a call would get its input from another one.
+  if (commands.some(({ process }) => process !== commands[0]?.process)) return [];
+  const calls = commands.map(readCall);
+  return calls.every((call) => call !== undefined) ? calls : [];
+}
+
+function readCall(simple: SimpleCommand): SingleCall | undefined {
+  const words = readLiteralWords(simple.words);
+  const assignments = readLiteralWords(simple.assignments);
+  if (!words || !assignments) return undefined;
   const call = { words, assignments };
   // All output goes to the same place anyway.
   const [redirection, ...more] = simple.redirections.filter(
