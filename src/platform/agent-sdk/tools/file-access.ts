@@ -30,6 +30,8 @@ export interface FileAccessOptions {
   fileRestrictions?: (cwd: string) => FileRestrictions | undefined;
   /** Returns whether the user has attached the file, given by its real path. Attaching it is the permission to read it. */
   isAttached?: (file: string) => boolean;
+  /** Returns the path of the attached file with this name, if there is exactly one. */
+  findAttached?: (name: string) => string | undefined;
   /** Returns where the text of documents is kept for the next search. The folder must belong to one account. */
   documentTextDirectory?: () => string;
   /** Returns the path that the model means, if it has seen only a placeholder for a part of it. */
@@ -103,8 +105,16 @@ export class FileAccess {
       .join('\n');
   }
 
-  async guardReading(file: string): Promise<ToolGuard | undefined> {
+  /** Finds an attached file also by its name alone, which is how users and small models speak of it. */
+  async #resolveForReading(file: string): Promise<JudgedPath> {
     const target = await this.resolve(file);
+    const attached = path.basename(file) === file && this.#options.findAttached?.(file);
+    const isMissing = attached && !(await stat(target).catch(() => undefined));
+    return isMissing ? this.resolve(attached) : target;
+  }
+
+  async guardReading(file: string): Promise<ToolGuard | undefined> {
+    const target = await this.#resolveForReading(file);
     return this.#isAllowed(target, 'read') ? undefined : { path: target, blockedPath: target };
   }
 
@@ -118,7 +128,7 @@ export class FileAccess {
     { approvedPath }: ToolCall,
   ): Promise<JudgedPath> {
     if (approvedPath !== undefined) return assertUnmoved(approvedPath);
-    const target = await this.resolve(file);
+    const target = await (access === 'read' ? this.#resolveForReading(file) : this.resolve(file));
     if (this.#isAllowed(target, access)) return target;
     throw movedError();
   }

@@ -183,13 +183,19 @@ test('changes only what has been read, and only where the passage is clear', asy
   await expect(edit('hello', 'hi')).rejects.toThrow('has changed');
 });
 
-test('an attached file may be read, but neither changed nor replaced by a link', async () => {
+test('an attached file may be read, also by its name alone, but neither changed nor replaced by a link', async () => {
   const [cwd, home] = [temporaryDirectory(), temporaryDirectory()];
   const [lease, secret] = ['lease.txt', 'secret.txt'].map((name) => path.join(home, name));
   for (const file of [lease!, secret!]) writeFileSync(file, path.basename(file));
-  const files = new FileAccess(cwd, { isAttached: (file) => file === lease });
-  expect(await files.guardReading(lease!)).toBeUndefined();
-  expect(await useTools([readTool(files)])('Read', { file_path: lease })).toContain('lease.txt');
+  const files = new FileAccess(cwd, {
+    isAttached: (file) => file === lease,
+    findAttached: (name) => (name === 'lease.txt' ? lease : undefined),
+  });
+  for (const file_path of [lease!, 'lease.txt']) {
+    expect(await files.guardReading(file_path)).toBeUndefined();
+    expect(await useTools([readTool(files)])('Read', { file_path })).toContain('lease.txt');
+  }
+  expect((await files.guardWriting('lease.txt')).path).toBe(path.join(cwd, 'lease.txt'));
   expect((await files.guardWriting(lease!)).blockedPath).toBe(lease);
   rmSync(lease!);
   symlinkSync(secret!, lease!);

@@ -9,7 +9,10 @@ import { listAgentExtensions } from '#main/lib/agent-engines/profile-runtime/age
 import { pathManager } from '#main/lib/data/paths/path-manager.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { getLanguage } from '#main/lib/desktop/language.ts';
-import { hasCommittedLocalFileAttachmentPath } from '#main/lib/files/attachments/local-file-attachments.ts';
+import {
+  hasCommittedLocalFileAttachmentPath,
+  listCommittedLocalFileAttachmentPaths,
+} from '#main/lib/files/attachments/local-file-attachments.ts';
 import { getAgentToolOptions } from '#main/lib/host-tools/host-tools.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
 import { getShellReporting } from '#main/lib/host-tools/shell-output/shell-options.ts';
@@ -49,6 +52,15 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
         isOffered(),
     );
   };
+  const findAttached = (name: string): string | undefined => {
+    const turn = getRunningTurn();
+    if (!turn) return undefined;
+    const files = runWithChatIdentityScope(turn.identityScope, () =>
+      listCommittedLocalFileAttachmentPaths(subChatId, turn.policy.requester),
+    );
+    const [found, ...others] = new Set(files.filter((file) => path.basename(file) === name));
+    return others.length === 0 ? found : undefined;
+  };
   return {
     systemPrompt: buildMainSessionSystemPrompt({
       productName: AppProfile.resolveAssistantProductName([language]),
@@ -87,5 +99,6 @@ export function buildAgentOptions(session: AgentSession): AgentOptions {
       return path.join(pathManager.getHostDataRoot(identityKey), 'document-texts');
     },
     isAttached,
+    findAttached,
   };
 }
