@@ -193,6 +193,11 @@ function writeColumn(
   const contents = entries.map(
     (entry) => (hasOneCurrency && readAmount(entry)) || interpret(entry),
   );
+  const amountFormats = hasOneCurrency
+    ? entries.flatMap((each) => readAmount(each)?.format ?? [])
+    : [];
+  // A total looks like its amounts, with cents if one of them has any.
+  const totalFormat = amountFormats.find((format) => format.includes('.')) ?? amountFormats[0];
   const data = contents.slice(1, lastDataRow);
   const isToFillIn = !plan.formula && data.every((each) => 'value' in each && each.value === null);
   const isText =
@@ -203,8 +208,8 @@ function writeColumn(
   let width = 10;
   for (const [index, content] of contents.entries()) {
     const cell = sheet.getCell(index + 1, column.number);
-    const format =
-      (index > 0 && plan.format) || ('value' in content && content.format) || 'General';
+    const ownFormat = 'formula' in content ? totalFormat : content.format;
+    const format = (index > 0 && plan.format) || ownFormat || 'General';
     // A formula's result is not known yet, so there is room for a large amount.
     const value = 'value' in content ? content.value : 1_000_000;
     if ('formula' in content) fill(cell.address, entries[index] ?? null);

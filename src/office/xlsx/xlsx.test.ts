@@ -546,13 +546,15 @@ test('numbers that a model has put into quotes are understood, or reported', asy
 });
 
 test('amounts with one currency are numbers, and those with several stay text', async (context) => {
-  const { run } = setUp(context);
+  const { run, locate } = setUp(context);
   const header = ['Fee', 'Price', 'Both'];
   const rows = [header, ['£90', '1.250,50 €', '£90'], ['£1,200.50', '-80 €', '80 €']];
-  await run('create a.xlsx', { sheets: [{ name: 'A', rows }] });
-  expect(await run('calculate a.xlsx', '=SUM(A:A)\n=SUM(B:B)\n=COUNT(C:C)')).toBe(
-    '=SUM(A:A) → 1290.5\n=SUM(B:B) → 1170.5\n=COUNT(C:C) → 0',
+  await run('create a.xlsx', { sheets: [{ name: 'A', rows, total: ['=SUM(A2:A3)'] }] });
+  expect(await run('calculate a.xlsx', '=SUM(A2:A3)\n=SUM(B:B)\n=COUNT(C:C)')).toBe(
+    '=SUM(A2:A3) → 1290.5\n=SUM(B:B) → 1170.5\n=COUNT(C:C) → 0',
   );
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'))).getWorksheet('A')!;
+  expect(sheet.getCell('A4').numFmt).toBe('"£"#,##0.00');
 });
 
 test('long texts fit on a page, and a note below the table changes no column', async (context) => {
