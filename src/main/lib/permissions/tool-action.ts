@@ -104,8 +104,7 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       exported,
       place,
     });
-    const isOrdinary =
-      documents.length === 0 && !isHarmless && !isReplaced && relayedCalls === undefined;
+    const isOrdinary = !document && !isHarmless && !isReplaced && relayedCalls === undefined;
     return {
       kind: 'command',
       command,
