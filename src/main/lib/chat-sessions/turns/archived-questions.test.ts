@@ -18,13 +18,8 @@ test('no question waits in the archive, where nobody would see it', async () => 
 
   archive();
   expect(sessions.isTaskRunning('sub-chat')).toBe(true);
-  const question = {
-    subChatId: 'sub-chat',
-    kind: 'question',
-    toolName: 'ask',
-    toolInput: {},
-  } as const;
-  asUser(() => interactions.register(question, () => {}));
+  const question = { subChatId: 'sub-chat', toolName: 'ask', toolInput: {}, questions: [] };
+  asUser(() => interactions.register({ ...question, kind: 'question' }, () => {}));
   await eventually(isArchived).toBe(false);
 
   archive();
