@@ -46,9 +46,11 @@ it('makes a report, and opens a folder in the Finder', async () => {
   writeFileSync(path.join(folder, 'apples.csv'), 'tree,kilos\n1,40\n');
   await person.button('New project').click();
   await person.button('Choose a folder').click();
+  const choice = person.page.getByRole('option', { name: path.basename(folder) });
+  await choice.waitFor();
   await person.button('Desktop').click();
   await person.page.getByText('may be called “Terminal”').waitFor();
-  await person.page.getByRole('option', { name: path.basename(folder) }).click();
+  await choice.click();
   await person.button('Choose').click();
   await person.button('Add a folder').waitFor();
   await person.button('Create').click();

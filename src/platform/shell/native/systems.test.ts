@@ -26,6 +26,7 @@ it.each([
   ['win32', 'ProgramFiles', 'Google/Chrome/Application/chrome.exe'],
   ['win32', 'LOCALAPPDATA', 'Google/Chrome/Application/chrome.exe'],
   ['darwin', 'HOME', 'Applications/Google Chrome.app/Contents/MacOS/Google Chrome'],
+  ['darwin', 'HOME', 'Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge'],
   ['linux', 'PATH', 'microsoft-edge'],
 ])('finds the browser that %s has below %s', (platform, variable, program) => {
   const folder = temporaryDirectory();
