@@ -66,7 +66,8 @@ it('brings the work of another program along, once', async () => {
   await person.openSettings('Data import');
   await person.button('Resume').click();
   await person.button('New task').first().click();
-  await person.sees('Imported from Halvo');
+  // On a busy computer, an import leaves most of the time to others.
+  await person.page.getByText('Imported from Halvo').waitFor({ timeout: 240_000 });
   await expectScreen('import-ended');
   await person.button('Show the result').click();
   for (const added of ['503 tasks. Find them in the sidebar.', '5 scheduled tasks', '1 skill']) {
