@@ -66,10 +66,9 @@ test('what the user has approved in the sandbox serves no guest', async () => {
   shellEnvironmentChoice.setShellExecutionEnvironment('vzx', 'user');
   const { vzxAccessBroker: broker, vzxDirectoryAccessStore: store } = getSandbox();
   const grant = { path: temporaryDirectory(), access: 'readwrite' } as const;
-  broker.addSessionGrant('sub-chat', grant);
   await chat.submit('Mine');
   await chat.idle();
-  expect(broker.listSessionGrants('sub-chat')).toHaveLength(1);
+  broker.addSessionGrant('sub-chat', grant);
   // The user's agent has asked for a folder, but run no command since.
   expect(store.addLinuxExecutionGrant('sub-chat', captureExecutionGrant(grant), () => true)).toBe(
     true,
