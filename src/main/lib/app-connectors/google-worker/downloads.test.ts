@@ -21,7 +21,7 @@ function setUp() {
 test('saves a file that only the user can read, and a copy for the user', async () => {
   const { downloads, shared } = setUp();
   downloads.downloadsDir = temporaryDirectory();
-  const name = 'gmail-attachment-5-.._a_报告.pdf';
+  const name = 'gmail-attachment-5-__a_报告.pdf';
   const copy = path.join(downloads.downloadsDir, name);
   expect(await downloads.saveGoogleDownload(download)).toEqual({
     filePath: copy,
