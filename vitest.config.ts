@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { FailedFiles } from './scripts/failed-files.ts';
 import { SlowestFirst } from './scripts/slowest-first.ts';
@@ -23,8 +22,8 @@ export default defineConfig({
   test: {
     globalSetup: 'scripts/build-readers.ts',
     reporters: ['default', new FailedFiles()],
-    // The journeys wait for half of their time.
-    maxWorkers: Math.ceil(availableParallelism() * 1.5),
+    // By default, one core stays free. More workers than cores only compete: journeys then take twice as long.
+    maxWorkers: '100%',
     sequence: { sequencer: SlowestFirst },
     projects: [
       {

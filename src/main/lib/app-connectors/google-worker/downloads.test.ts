@@ -37,7 +37,7 @@ test('saves a file that only the user can read, and a copy for the user', async 
   expect(next.filePath).toContain('gmail-attachment-6-');
   rmSync(downloads.downloadsDir, { recursive: true });
   expect(await downloads.saveGoogleDownload(download)).toMatchObject({
-    filePath: path.join(shared, 'gmail-attachment-7-.._a_报告.pdf'),
+    filePath: path.join(shared, 'gmail-attachment-7-__a_报告.pdf'),
     copiedToDownloads: false,
   });
 });
