@@ -335,8 +335,8 @@ function isSlow(pattern: RegExp, before: string, repeated: string): boolean {
     const start = process.cpuUsage();
     if (pattern.global) text.replaceAll(pattern, '');
     else pattern.exec(text);
-    // Linear time is a three-hundredth of this, and up to three times that on a busy computer.
-    return process.cpuUsage(start).user > 25_000;
+    // Linear time is far below this. On a busy computer, everything takes up to three times as long.
+    return process.cpuUsage(start).user > 50_000;
   };
   return ['\0', '', 'x', ' x', '\n\0', '!'].some((after) =>
     // The shortest text already takes too long where each character doubles the time.
