@@ -148,6 +148,10 @@ test.skipIf(obstacle)(
     );
     expect(JSON.stringify(first?.body)).toMatch(/You are Ada.*Captain/);
 
+    const listTasks = async () =>
+      (await alex.call<AssistantTaskPage>('GET', ASSISTANT_TASKS_PATH)).data.items;
+    // The task that was started uses the same models, and would take the next answers.
+    await eventually(async () => (await listTasks())[0]?.status).toBe('idle');
     const change = `cp ../space/materials/${name} output/; echo Roses >> output/${name}`;
     backend.models.arrange([
       { toolCalls: [{ name: 'Bash', input: { command: change } }] },
@@ -160,8 +164,6 @@ test.skipIf(obstacle)(
     expect(others).toEqual([]);
     expect(readFileSync(material!.file, 'utf8')).toBe('Plant tulipsRoses\n');
 
-    const listTasks = async () =>
-      (await alex.call<AssistantTaskPage>('GET', ASSISTANT_TASKS_PATH)).data.items;
     const [started] = await listTasks();
     expect(started).toMatchObject({ name: 'Garden' });
     await alex.call('DELETE', `${SESSIONS_PATH}/${started?.session_id}`);
