@@ -3,6 +3,8 @@ import path from 'node:path';
 import { expect, test } from 'vitest';
 import { subChats } from '#main/lib/data/chats/schema.ts';
 import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
+import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
+import { BACKGROUND_SHELL_COMPLETION_KIND } from '#shared/chat-session/shell-notice.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -127,4 +129,84 @@ test('the Markdown header names the branch and the pull request', () => {
   expect(text).toMatch(
     /^# Untitled Chat\n\n.*\n\n\*\*Branch:\*\* `main`\n\n\*\*PR:\*\* \[http:\/\/a\/1]\(http:\/\/a\/1\)\n\n---\n\n$/,
   );
+});
+
+test('an exported task reads as in the window: it says who wrote what, and has no data for the agent', () => {
+  const file = (path: string, metadata: object) => ({
+    type: 'artifact',
+    state: 'output-available',
+    artifactId: path,
+    disposition: 'unknown',
+    mediaType: 'file',
+    path,
+    metadata,
+  });
+  const capture = { version: 1, source: { name: 'a.md' }, quote: 'Long words' };
+  const source = { type: 'description', description: 'The user marked a place' };
+  const messages = [
+    {
+      role: 'user',
+      parts: [
+        { type: 'text', text: 'Improve it', editorBody: 'start' },
+        { type: 'browser-tab-selection', data: [{ browserClientId: 'x', tabId: 4, title: 'A' }] },
+        {
+          type: 'data-annotation',
+          data: { schemaVersion: 1, annotationId: 'a', source, comment: 'Shorter', capture },
+        },
+      ],
+    },
+    {
+      role: 'assistant',
+      parts: [
+        file('/w/page-1.png', { kind: 'created', isRemoved: true }),
+        file('/w/report.docx', { kind: 'created' }),
+        {
+          type: 'artifact-link',
+          eventData: { title: 'Plan [1]', targetUrl: 'https://a.example/1' },
+        },
+        { type: 'api-error', errorMessage: 'Too many requests' },
+      ],
+    },
+    {
+      role: 'user',
+      parts: [{ type: 'text', text: 'Output' }],
+      metadata: { systemNotificationKind: BACKGROUND_SHELL_COMPLETION_KIND },
+    },
+    {
+      role: 'user',
+      parts: [{ type: 'text', text: 'Hello' }],
+      metadata: { source: 'channel', senderName: 'Li Wei' },
+    },
+    { role: 'system', parts: [{ type: 'text', text: 'Internal' }] },
+  ] as unknown as StoredMessage[];
+  const [, body] = buildMarkdownExport({ chatName: '', allMessages: [{ messages }] }).split(
+    '---\n\n',
+  );
+  expect(body).toBe(`### **You**
+
+Improve it
+
+1. a.md
+
+Long words
+
+Shorter
+
+### **Assistant**
+
+> File \`/w/report.docx\`
+
+> File [Plan \\[1\\]](https://a.example/1)
+
+> Error: Too many requests
+
+### **Background command**
+
+Output
+
+### **Li Wei**
+
+Hello
+
+`);
 });

@@ -1,9 +1,16 @@
+import { BACKGROUND_SHELL_COMPLETION_KIND } from '#shared/chat-session/shell-notice.ts';
+import { isAssistantMessage, isGuestMessage } from '#shared/messages/foreign-messages.ts';
+import type { MessageMetadata } from '#shared/messages/message.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { formatMessageBodyForExport, showMentions } from './message-body.ts';
 
 interface ExportSection {
   subChatName?: string | null;
-  messages: readonly { role: string; parts: readonly MessagePart[] }[];
+  messages: readonly {
+    role: string;
+    parts: readonly MessagePart[];
+    metadata?: MessageMetadata;
+  }[];
 }
 
 interface MarkdownExportInput {
@@ -63,11 +70,21 @@ function formatSections(
   return sections
     .flatMap(({ subChatName, messages }) => [
       subChatName ? `## ${subChatName}\n\n` : '',
-      ...messages.map(({ role, parts }) =>
-        role === 'user'
-          ? formatMessage('You', parts.map(showMentions))
-          : formatMessage('Assistant', parts),
-      ),
+      ...messages.map(({ role, parts, metadata = {} }) => {
+        if (role === 'system') return '';
+        return role === 'user'
+          ? formatMessage(nameAuthor(metadata), parts.map(showMentions))
+          : formatMessage('Assistant', parts);
+      }),
     ])
     .join('');
+}
+
+/** Names who has written a message that stands in the user's place. */
+function nameAuthor(metadata: MessageMetadata): string {
+  const { systemNotificationKind: kind, senderName } = metadata;
+  if (kind === BACKGROUND_SHELL_COMPLETION_KIND) return 'Background command';
+  if (isAssistantMessage(metadata)) return 'Personal assistant';
+  if (!isGuestMessage(metadata)) return 'You';
+  return typeof senderName === 'string' && senderName !== '' ? senderName : 'Guest';
 }

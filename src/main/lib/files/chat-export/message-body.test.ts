@@ -25,11 +25,7 @@ Two
 [pasted text]
 Pasted
 [auto review denied: ls]
-[error]
-{
-  "type": "error",
-  "errorText": "Broken"
-}
+[error: Broken]
 `,
   );
   const markdown = formatMessageBodyForExport(

@@ -1,7 +1,8 @@
+import { collectAnnotationDisplayEntries } from '#shared/messages/annotations/display.ts';
 import { getUserMessageText, isUserMessageInlinePart } from '#shared/messages/inline-parts.ts';
 import { labelOfToken, mapMentionTokens } from '#shared/messages/mention-tokens.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
-import { type ExportFormat, formatPartForExport } from './part-text.ts';
+import { type ExportFormat, formatPartForExport, paragraph } from './part-text.ts';
 
 /** Formats a message's parts for an exported document. */
 export function formatMessageBodyForExport(
@@ -13,10 +14,24 @@ export function formatMessageBodyForExport(
   const own = isComposed ? parts.filter(isUserMessageInlinePart) : [];
   const words = getUserMessageText(own, format === 'text' ? 'plain' : 'markdown');
   const rest = isComposed ? parts.filter((part) => !isUserMessageInlinePart(part)) : parts;
-  return [{ type: 'text' as const, text: words }, ...rest]
-    .map((part) => formatPartForExport(part, format))
-    .join('');
+  return [
+    ...[{ type: 'text' as const, text: words }, ...rest]
+      .filter(({ type }) => !forAgent.has(type))
+      .map((part) => formatPartForExport(part, format)),
+    ...collectAnnotationDisplayEntries(parts).map(({ label, text }) =>
+      paragraph(`${label}\n\n${text}`, format),
+    ),
+  ].join('');
 }
+
+/** Hold what the text around them already says, in a form for the agent. */
+const forAgent: ReadonlySet<MessagePart['type']> = new Set([
+  'browser-tab-selection',
+  'data-annotation',
+  'data-annotation-resource',
+  'plugin-runtime-reference',
+  'skill-creation-request',
+]);
 
 /** These mentions hold texts and images of their own, which a label would leave out. */
 const withContent: readonly string[] = ['pasted', 'image', 'quote', 'diff', 'file-selection'];

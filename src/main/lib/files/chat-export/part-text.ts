@@ -1,5 +1,6 @@
 import { isRecord } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
+import { inlinePartsToText } from '#shared/messages/inline-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 
 export type ExportFormat = 'markdown' | 'text';
@@ -34,7 +35,14 @@ export function formatAttachmentPart(part: MessagePart, format: ExportFormat): s
   }
   if (part.type === 'file-content') return attachment('Attached file content:', part.filePath);
   if (part.type === 'artifact') {
+    if (part.metadata?.isRemoved) return '';
     return attachment('File', part.fileName ?? part.path ?? part.url);
+  }
+  if (part.type === 'artifact-link') {
+    const { title, targetUrl: href } = part.eventData;
+    const text = typeof title === 'string' ? title : href;
+    const link = inlinePartsToText([{ type: 'link', text, href }], 'markdown');
+    return note(`File ${link}`, `file ${text}: ${href}`, format);
   }
   if (part.type !== 'pasted-text-content') return undefined;
   const title = format === 'text' ? '[pasted text]' : '**Pasted text:**';
@@ -47,12 +55,19 @@ export function formatSystemPart(part: MessagePart, format: ExportFormat): strin
   if (part.type === 'system-Compact') {
     return note('Conversation compacted.', 'conversation compacted', format);
   }
+  const failure = readFailure(part);
+  if (failure !== undefined) return note(`Error: ${failure}`, `error: ${failure}`, format);
   if (part.type !== 'permission-result') return undefined;
   const label = part.toolName === 'AutoReview' ? 'Auto review' : 'Permission';
   const verdict = part.approved ? 'approved' : 'denied';
   const command = part.command ? `: ${part.command}` : '';
   const words = `${verdict}${command}`;
   return note(`${label} ${words}`, `${label.toLowerCase()} ${words}`, format);
+}
+
+function readFailure(part: MessagePart): string | undefined {
+  if (part.type === 'api-error') return part.errorMessage;
+  return part.type === 'error' || part.type === 'auth-error' ? part.errorText : undefined;
 }
 
 export function formatGenericToolPart(part: ToolPart, format: ExportFormat): string {
@@ -95,7 +110,7 @@ export function sanitizeExportValue(value: unknown): unknown {
   );
 }
 
-function paragraph(text: string, format: ExportFormat): string {
+export function paragraph(text: string, format: ExportFormat): string {
   return text && text + (format === 'text' ? '\n' : '\n\n');
 }
 
