@@ -97,6 +97,33 @@ test('parses move and copy commands', () => {
   expect(parseTransferSegment('cpio a b')).toBeNull();
 });
 
+test('a file that an answer removed again is none of its files, until another answer makes it anew', () => {
+  const card = (path: string, artifactId: string, metadata: { isRemoved?: true }): MessagePart => ({
+    type: 'artifact',
+    state: 'output-available',
+    artifactId,
+    disposition: 'unknown',
+    mediaType: 'image',
+    path,
+    metadata,
+  });
+  const answer = (...parts: MessagePart[]) => ({ role: 'assistant', parts });
+  const first = answer(
+    tool('Write', { file_path: '/w/draft.md', content: '' }),
+    card('/w/draft.md', '1', { isRemoved: true }),
+    card('/w/page.png', '2', { isRemoved: true }),
+    tool('Bash', { command: 'rm page.png' }, { stdout: 'Saved to /w/page.png' }),
+    card('/w/report.docx', '3', {}),
+  );
+  const read = (...messages: (typeof first)[]) =>
+    extractArtifacts(messages, {
+      repoRoot: '',
+      isPresentTool: isPresentArtifactTool,
+    }).artifacts.map(({ name }) => name);
+  expect(read(first)).toEqual(['report.docx']);
+  expect(read(first, answer(card('/w/page.png', '4', {})))).toEqual(['report.docx', 'page.png']);
+});
+
 test('finds written files in scripts and command output', () => {
   const script = `python -c "import x; out_path = r'/w/b.xlsx'; x.save('/w/a.docx'); x.save('c.docx')"`;
   expect(extractBashCommandArtifactPaths(script)).toEqual(['/w/a.docx', '/w/b.xlsx']);

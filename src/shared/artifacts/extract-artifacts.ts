@@ -9,6 +9,7 @@ import {
 import { ContentChanges } from './content-changes.ts';
 import { type Finding, findInPart, type PartReading } from './part-findings.ts';
 import { ARTIFACT_FILE_EXTENSION_PATTERN } from './shell-results.ts';
+import { findRemovedFiles } from './removed-files.ts';
 
 export interface ExtractedArtifact {
   filePath: string;
@@ -64,6 +65,10 @@ export function extractArtifacts(messages: Iterable<ReadMessage>, options: Extra
       files.set(key, known ? { ...known, isNew: known.isNew || finding.isNew } : finding);
       if (finding.change) changes.record(key, finding.change);
       if (finding.isPresented) presented.set(key, finding.path);
+    }
+    for (const key of Array.from(findRemovedFiles(parts), toComparableArtifactPath)) {
+      files.delete(key);
+      presented.delete(key);
     }
   }
   const artifacts = Array.from(

@@ -46,6 +46,7 @@ export class ArtifactDeliveryRepository {
        FROM messages, json_each(${partsSql}) AS part
        WHERE sub_chat_id = $subChatId AND role = 'assistant' AND instr(${partsSql}, '"artifact"') > 0
          AND part.value ->> '$.type' = 'artifact' AND part.value ->> '$.path' IS NOT NULL
+         AND part.value ->> '$.metadata.isRemoved' IS NULL
        ORDER BY sequence, part.key`,
     ).all({ subChatId });
     // The first card says whose file it is: a user's document stays theirs, even if the agent replaces it later.

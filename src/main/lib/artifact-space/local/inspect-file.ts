@@ -41,7 +41,7 @@ export async function inspectLocalArtifactFile(
     return {
       canonicalPath,
       name,
-      searchName: name.toLowerCase(),
+      searchName: toSearchText(name),
       extension: extensionOf(name),
       category: categoryFor(name, mimeType),
       mimeType,
@@ -58,6 +58,11 @@ export async function inspectLocalArtifactFile(
       return null;
     throw error;
   }
+}
+
+/** Has the same form for a name and for the part of it that is searched: macOS stores accents apart from their letters. */
+export function toSearchText(text: string): string {
+  return text.normalize().toLowerCase();
 }
 
 export function fileRevision({ ino, size, mtimeMs, ctimeMs }: Stats): string {

@@ -15,7 +15,7 @@ import type { LocalArtifactHostContext } from './contexts.ts';
 import type { ArtifactDeliveryRepository } from './delivery-repository.ts';
 import type { LocalArtifactIndexRepository } from './index-repository.ts';
 import type { LocalArtifactIndexService } from './index-service.ts';
-import { inspectLocalArtifactFile } from './inspect-file.ts';
+import { inspectLocalArtifactFile, toSearchText } from './inspect-file.ts';
 import {
   artifact,
   type DiscoveredArtifact,
@@ -60,7 +60,7 @@ export class LocalArtifacts {
     const order = [...sortColumns[field], 'resourceId']
       .map((column) => `${column} ${direction}`)
       .join(', ');
-    const conditions = [sql`instr(file.search_name, ${request.query.toLowerCase()}) > 0`];
+    const conditions = [sql`instr(file.search_name, ${toSearchText(request.query)}) > 0`];
     if (request.tab === 'favorites') conditions.push(sql`resource.favorited_at IS NOT NULL`);
     if (request.categories.length > 0) conditions.push(sql`file.category IN ${request.categories}`);
     const offset = Number(cursor) || 0;

@@ -72,7 +72,7 @@ function setUp(authorize = authorizeAll) {
         path: file,
         disposition,
         mediaType: 'file' as const,
-        metadata: { kind },
+        metadata: kind === 'source' ? { kind: 'created', isRemoved: true } : { kind },
       }));
     });
     saveMessage({ chatId: id, subChatId: id, message: { id, role: 'assistant', parts } });
@@ -91,10 +91,11 @@ const asOwner =
 
 describe('the local artifact index', () => {
   it(
-    'lists created files, but no edited, secret, trashed or foreign ones',
+    'lists created files, but no edited, secret, trashed or foreign ones, nor sources of applications',
     asOwner(async ({ addTask, names }) => {
       addTask('a', ['Report.PPTX', '100%.htm', 'main.ts', '.env']);
       addTask('b', ['mine.md'], ['changed']);
+      addTask('e', ['index.html'], ['source']);
       addTask('c', ['trashed.md']);
       runWithTestIdentity(() => addTask('d', ['foreign.md']), 'other');
       expect(await names()).toContain('trashed.md');
@@ -105,6 +106,15 @@ describe('the local artifact index', () => {
         'main.ts',
       ]);
       expect(await names({ query: '%' })).toEqual(['100%.htm']);
+    }),
+  );
+
+  it(
+    'finds a name whose accents macOS has stored apart from their letters',
+    asOwner(async ({ addTask, names }) => {
+      const name = 'Übersicht.md'.normalize('NFD');
+      addTask('a', [name]);
+      expect(await names({ query: 'ÜBER' })).toEqual([name]);
     }),
   );
 

@@ -1,3 +1,4 @@
+import { findRemovedFiles } from '#shared/artifacts/removed-files.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
@@ -31,17 +32,6 @@ export function listProducts(sources: readonly MessagePart[]): Product[] {
     products.set(place, product);
   }
   return [...products.values()];
-}
-
-/** Returns the files that the answer only needed on its way: pictures of a document that it removed again, or sources. */
-function findRemovedFiles(sources: readonly MessagePart[]): Set<string> {
-  const removed = new Set<string>();
-  for (const source of sources) {
-    if (source.type !== 'artifact' || !source.path) continue;
-    if (source.metadata?.isRemoved) removed.add(source.path);
-    else removed.delete(source.path);
-  }
-  return removed;
 }
 
 function readProduct(part: MessagePart): Product | undefined {
