@@ -203,6 +203,28 @@ it('says why the relay could not start, until it can', async () => {
   expect(await status()).not.toHaveProperty('startFailure');
 });
 
+it('can be switched on again after a runtime that has reported an error while it ended', async () => {
+  let hasError = true;
+  const { host, asAnn } = createHost({
+    async createLink(pipe) {
+      const link = await createInProcessTransport(undefined, silentLogger, pipe);
+      const close = link.transport.close.bind(link.transport);
+      link.transport.close = async () => {
+        await close();
+        if (hasError) throw new Error('The thread did not answer');
+      };
+      return link;
+    },
+  });
+  await asAnn(() => host.enableExtensionRelay());
+  await expect(asAnn(() => host.disableExtensionRelay())).rejects.toThrow(
+    'BROWSER_RELAY_CLOSE_FAILED',
+  );
+  hasError = false;
+  await asAnn(() => host.enableExtensionRelay());
+  expect(await asAnn(() => host.getExtensionRelayStatus())).toMatchObject({ running: true });
+});
+
 it('stays off while the policy of the account forbids it', async () => {
   const { host, policy, asAnn } = createHost();
   await asAnn(() => host.enableExtensionRelay());

@@ -123,7 +123,7 @@ export class RelaySupervisor {
         onStatus: (source, status) => this.updateCachedStatus(source, status),
         onToolsChanged: (reason) => projection.schedulePoolSync(reason),
         onTabHandoff: openTabInTask,
-        onLost: (source) => this.#forget(source),
+        onLost: (source) => this.#reportLost(source),
         log,
       });
       this.#worker = worker;
@@ -138,13 +138,19 @@ export class RelaySupervisor {
     }
   }
 
-  #forget(lost: RelayWorker): void {
-    if (this.#worker !== lost) return;
+  #reportLost(lost: RelayWorker): void {
+    if (!this.#forget(lost)) return;
     this.#deps.log.error('The browser relay runtime has ended unexpectedly');
+    this.#deps.onLost();
+  }
+
+  /** Returns false if there is another runtime already, or none. */
+  #forget(ended: RelayWorker): boolean {
+    if (this.#worker !== ended) return false;
     this.#worker = undefined;
     this.#lastStatus = getDefaultRelayStatus();
     this.#deps.onChanged();
-    this.#deps.onLost();
+    return true;
   }
 
   async #refreshAppInfo(worker: RelayWorker): Promise<void> {
@@ -179,9 +185,9 @@ export class RelaySupervisor {
     if (worker) worker.isShuttingDown = true;
     await projection.unregisterBrowserPoolEntry(worker).catch(collect);
     if (worker) {
-      await closeWorkerInstance(worker).then(() => {
-        this.#worker = undefined;
-      }, collect);
+      // A runtime that ends late or with an error must not keep the next one from starting.
+      void worker.transportClosed.then(() => this.#forget(worker));
+      await closeWorkerInstance(worker).catch(collect);
     }
     if (!this.#worker) this.#lastStatus = getDefaultRelayStatus();
     this.startFailure = undefined;
