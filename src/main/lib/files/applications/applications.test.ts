@@ -1,10 +1,11 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import type { OpenTarget } from '#shared/files/file-actions.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { withSystemFileAccess } from '../access/system-file-access.ts';
+import type { LocalDevToolInfo } from './dev-tools/definitions.ts';
 import { discoverLocalDevTools } from './dev-tools/discover.ts';
 import type { ProbeHost } from './dev-tools/probe.ts';
 import { resolveHostPath } from './host-path.ts';
@@ -12,6 +13,7 @@ import { openLinuxDefaultPath, runGio } from './linux/gio.ts';
 import { LinuxFileApplicationProvider } from './linux/linux-provider.ts';
 import { MacFileApplicationProvider } from './mac-provider.ts';
 import type { FileApplicationProvider } from './provider.ts';
+import { RegisteredTargets } from './registered-targets.ts';
 import { SystemFileApplicationService } from './system-file-application-service.ts';
 import { WindowsFileApplicationProvider } from './windows-provider.ts';
 
@@ -180,6 +182,22 @@ test.each([
     additionalDirectories: ['/y/twin', '/z/twin'],
   };
   expect(resolveHostPath(file, context, environment, () => '/sessions/s/mnt')).toBe(expected);
+});
+
+test('offers an editor that is installed while the application runs', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const tools: LocalDevToolInfo[] = [];
+  const targets = new RegisteredTargets({
+    discoverTools: async () => [...tools],
+    launchTool: async () => true,
+    openDefault: async () => ({ success: true }),
+    showInFolder: async () => {},
+  });
+  expect(await targets.list('/work')).toEqual([]);
+  tools.push({ id: 'code', name: 'Code', appPath: '/usr/bin/code', icon: null, installed: true });
+  vi.advanceTimersByTime(6 * 60_000);
+  expect(await targets.list('/work')).toMatchObject([{ name: 'Code' }]);
 });
 
 test('discovers tools on macOS and Windows', async () => {

@@ -1,6 +1,7 @@
 import path from 'node:path';
 import type { OpenResult } from '#shared/files/file-actions.ts';
 import { isProgram } from '../access/programs.ts';
+import { ApplicationQueryCache } from './application-query-cache.ts';
 import type { LocalDevToolInfo } from './dev-tools/definitions.ts';
 import { type LaunchHooks, toPngDataUrl } from './provider.ts';
 import type { OfferedApplication } from './system-file-application-service.ts';
@@ -20,7 +21,7 @@ const binaryFiles =
 /** Opens files with the well-known tools: editors, the default application and the file manager. */
 export class RegisteredTargets {
   readonly #deps: Deps;
-  #tools: Promise<LocalDevToolInfo[]> | undefined;
+  readonly #cache = new ApplicationQueryCache<{ success: true; tools: LocalDevToolInfo[] }>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -51,12 +52,16 @@ export class RegisteredTargets {
     if (!appPath) return { success: false, reason: 'invalid_app' };
     await hooks.beforeLaunch?.();
     if (await launchTool(appPath, file)) return { success: true };
-    this.#tools = undefined;
+    this.#cache.clear();
     hooks.onUnavailable?.();
     return { success: false, reason: 'open_failed' };
   }
 
-  #discover(): Promise<LocalDevToolInfo[]> {
-    return (this.#tools ??= this.#deps.discoverTools());
+  async #discover(): Promise<LocalDevToolInfo[]> {
+    const { tools } = await this.#cache.queryApplications('tools', async () => ({
+      success: true,
+      tools: await this.#deps.discoverTools(),
+    }));
+    return tools;
   }
 }
