@@ -115,6 +115,12 @@ it('does not promise a development build to start at login', async () => {
   expect((await start()).message).toContain('has no effect yet');
 });
 
+it('takes a switch that a model has written as text', async () => {
+  const { act, system } = createSelfControl();
+  await act('nuvikwork.settings.system', 'update', { key: 'preventSleepEnabled', value: 'true' });
+  expect(system.setPreventSleep).toHaveBeenCalledWith(true);
+});
+
 it('stores nothing that could not be applied', async () => {
   const { system } = createSelfControl();
   system.autoLaunch.setRegistered = () => Promise.reject(new Error('Read-only'));

@@ -11,6 +11,7 @@ import {
   closeWindowActions,
 } from '#main/lib/desktop/activation/close-policy.ts';
 import type { PagePreferenceUpdate } from '#shared/app-connectors/self-control.ts';
+import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import type { AutoLaunch } from './auto-launch/auto-launch.ts';
 import { type GetWindow, type PageValueRow, readPageValue } from './page-values.ts';
 import { readChange, reportChange } from './setting-change.ts';
@@ -146,9 +147,11 @@ async function updateSystemSetting(
   const rows = listRows(deps.platform);
   const change = readChange(params, [...rows.map(({ key }) => key), soundRow.key]);
   if ('error' in change) return fail(change.error);
-  const { key, value } = change;
+  const { key } = change;
   const row = rows.find((known) => known.key === key);
-  if ((row ?? soundRow).type === 'boolean' && typeof value !== 'boolean') {
+  const { type } = row ?? soundRow;
+  const value = convertToolInput({ type }, change.value);
+  if (type === 'boolean' && typeof value !== 'boolean') {
     return fail(`Invalid ${key}: ${JSON.stringify(value)}. Valid values: true, false`);
   }
   if (row) {

@@ -5,6 +5,7 @@ import {
   unsupportedAction,
 } from '#main/lib/capabilities/capability.ts';
 import { isRecord } from '#shared/json.ts';
+import { convertToolInput } from '#shared/mcp/tool-input.ts';
 import { getManifestEntry } from '#shared/settings-tab-manifest.ts';
 import { buildDescriptorFromManifest } from '../manifest-descriptor.ts';
 import { toSettingsTab } from './settings-capabilities.ts';
@@ -16,7 +17,7 @@ export interface VoiceInputControls {
   updateVoiceInputSetting: (field: string, value: unknown) => Promise<void>;
 }
 
-const updateParams = {
+const updateParams: Readonly<Record<string, string>> = {
   enabled: 'boolean',
   audioDeviceId: 'string | null, null means auto',
   voiceprintEnabled: 'boolean',
@@ -82,11 +83,13 @@ function describeUpdate(params: unknown, controls: VoiceInputControls): string {
 function readUpdate(params: unknown, controls: VoiceInputControls) {
   const [change, ...others] = Object.entries(isRecord(params) ? params : {});
   if (!change || others.length > 0) throw new Error(`Invalid params. ${updateContract}`);
-  const [field, after] = change;
+  const [field, given] = change;
   if (!Object.hasOwn(updateParams, field)) {
     const fields = Object.keys(updateParams).join(', ');
     throw new Error(`Invalid field: "${field}". Valid fields: ${fields}`);
   }
+  const type = updateParams[field]!.startsWith('boolean') ? 'boolean' : 'string';
+  const after = convertToolInput({ type }, given);
   const settings = controls.getVoiceInputSnapshot();
   return { field, before: isRecord(settings) ? settings[field] : undefined, after };
 }
