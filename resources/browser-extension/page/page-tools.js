@@ -287,7 +287,11 @@ if (!globalThis.pageTools) {
     }
     if (/^(date|datetime-local|month|week|time|color|range)$/.test(element.type)) {
       setValue(element, text);
-      if (element.value === text) return { isDone: true, title: title(element) };
+      // The browser writes a date in its own way, and leaves the field empty if it does not understand one.
+      const isTaken = /^(color|range)$/.test(element.type)
+        ? element.value === text.toLowerCase()
+        : element.value !== '' || text === '';
+      if (isTaken) return { isDone: true, title: title(element) };
       return { problem: `${describe(element)} takes no "${text}". Write dates like 2027-03-02` };
     }
     // Text for a field that takes none would end up in the one that the user or the agent has filled in before.

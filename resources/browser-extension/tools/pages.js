@@ -9,7 +9,10 @@ export async function findTab(tabId) {
   if (tabId !== undefined) {
     const tab = await chrome.tabs.get(tabId).catch(() => undefined);
     if (!tab) throw new Error(`There is no tab ${tabId}. Call list_tabs.`);
-    return tab;
+    if (!tab.discarded && tab.status !== 'unloaded') return tab;
+    // The browser puts tabs to sleep to save memory, and wakes them only when the user looks at them.
+    await chrome.tabs.reload(tabId);
+    return whenLoaded(tabId);
   }
   const { id: windowId } = await chrome.windows.getLastFocused({ windowTypes: ['normal'] });
   const [tab] = await chrome.tabs.query({ active: true, windowId });

@@ -26,7 +26,7 @@ const shopPage = `<!doctype html><title>Plum shop</title>
 <label>Amount <input id="amount" value="1"></label>
 <label>Secret <input type="password" value="hunter2"></label>
 <label>Delivery <select id="way"><option>Post</option><option>Bicycle, on Friday</option></select></label>
-<label>Day <input type="date"></label><label><input type="checkbox"> Gift</label>
+<label>Day <input type="date"></label><label>Start <input type="datetime-local"></label><label><input type="checkbox"> Gift</label>
 <button>Order</button></form>
 <button onclick="done.textContent = 'Trusted: ' + event.isTrusted">Test</button>
 <form onsubmit="event.preventDefault()"><input aria-label="Words"><button>Search</button></form>
@@ -126,6 +126,19 @@ it('reads, fills in and operates the pages of the real browser', slow, async (co
   expect(picture).toMatchObject({ mimeType: 'image/jpeg', data: expect.stringMatching(/^\/9j\//) });
 });
 
+it('wakes a tab that the browser has put to sleep', slow, async (context) => {
+  const { browser, call, port } = await start(context);
+  const opened = await call('navigate', { url: `http://127.0.0.1:${port}/other` });
+  const id = /tab (\d+)/.exec(opened.text)?.[1];
+  await browser.open('about:blank');
+  const asleep = await browser.inExtension(
+    `chrome.tabs.discard(${id}).then(({ id, discarded }) => (discarded ? id : undefined))`,
+  );
+  expect(asleep).toBeGreaterThan(0);
+  const { text } = await call('get_page_text', { tabId: asleep });
+  expect(text).toContain('\n\nElsewhere');
+});
+
 it('clicks in a page again after a pause', slow, async (context) => {
   const { browser, page, call, tabId } = await start(context);
   const { text: outline } = await call('find', { tabId, text: 'Test' });
@@ -147,11 +160,12 @@ it('says how a field is after the change', slow, async (context) => {
   const cases = [
     ['Delivery', 'bicycle', 'list "Delivery" (chosen: "Bicycle, on Friday"'],
     ['Day', '2027-03-02', 'date field "Day" (value: "2027-03-02")'],
+    ['Start', '2027-03-02 10:00', 'datetime-local field "Start" (value: "2027-03-02T10:00")'],
     ['Gift', 'true', 'checkbox "Gift" (checked)'],
     ['Amount', '12', 'text field "Amount" (value: "12")'],
   ] as const;
   for (const [name, text, expected] of cases) {
-    const ref = new RegExp(`\\[(\\w+)\\] [a-z ]+ "${name}"`).exec(outline)?.[1];
+    const ref = new RegExp(`\\[(\\w+)\\] [a-z -]+ "${name}"`).exec(outline)?.[1];
     const result = await call('type_text', { tabId, ref, text });
     expect.soft(result.text).toContain(`Filled in ${expected}`);
   }
