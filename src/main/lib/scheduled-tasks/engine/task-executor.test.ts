@@ -1,3 +1,4 @@
+import { rmdirSync, symlinkSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import type { TurnOutcome } from '#main/lib/chat-sessions/turns/turn-outcomes.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
@@ -6,13 +7,18 @@ import { taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { silentLogger } from '#shared/logger.ts';
 import type { ModelExecutionRouteV2 } from '#shared/models/session-route.ts';
 import { createTestConversation } from '#test/conversation.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { minute, TestScheduler } from '../test/test-scheduler.ts';
 import { createTaskExecutor } from './task-executor.ts';
 
 const message = 'HTTP 402: {"error":"insufficient_quota"}';
 
 /** Carries tasks out with turns that all end in the same way. */
-function executeWith(outcome: object, requests: unknown[] = []) {
+function executeWith(
+  outcome: object,
+  requests: unknown[] = [],
+  applyAccess: Parameters<typeof createTaskExecutor>[0]['applyAccess'] = () => () => {},
+) {
   return createTaskExecutor({
     models: { resolveRun: async () => ({ route: {} as ModelExecutionRouteV2, label: 'Model' }) },
     creation: { createChat: async () => ({}) as never },
@@ -23,7 +29,7 @@ function executeWith(outcome: object, requests: unknown[] = []) {
         return { ...turn, outcome: Promise.resolve(outcome as TurnOutcome) };
       },
     },
-    applyAccess: () => () => {},
+    applyAccess,
     prepareAccount: async () => {},
     log: silentLogger,
   });
@@ -39,6 +45,26 @@ test.each<[string, object | undefined, string]>([
   const id = await clock.create({ kind: 'at', at: '2027-01-04T08:01:00Z' });
   await clock.pass(2 * minute);
   await expect.poll(() => clock.history(id)).toEqual([`08:01 error ${reason}`]);
+});
+
+test('what the user lets a task do unasked holds only where its folder was then', async () => {
+  const clock = new TestScheduler('2027-01-04T08:00:00Z');
+  const granted: unknown[] = [];
+  clock.execute = executeWith({ type: 'turn.completed' }, [], (_subChatId, task) => {
+    granted.push(clock.access.open(task));
+    return () => {};
+  });
+  const cwd = temporaryDirectory();
+  const schedule = { kind: 'every', everyMs: 10 * minute } as const;
+  const definition = { name: 'Report', schedule, payload: { message: 'Write it', cwd } };
+  await clock.asUser((service) => service.createTask({ ...definition, agreedAccess: 'folder' }));
+  await clock.pass(11 * minute);
+  await expect.poll(() => granted).toEqual(['folder']);
+  // An agent that works in the folder above can do this.
+  rmdirSync(cwd);
+  symlinkSync(temporaryDirectory(), cwd);
+  await clock.pass(10 * minute);
+  await expect.poll(() => granted).toEqual(['folder', undefined]);
 });
 
 test('a text with an image is taken as literally as one without', async () => {

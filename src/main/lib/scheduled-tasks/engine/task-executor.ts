@@ -41,10 +41,11 @@ export function createTaskExecutor(deps: Deps): TaskExecutor {
     const { task, signal, tracking } = run;
     const payload = requireCronPayload(task);
     await deps.prepareAccount(task.id);
-    const target = await openChat(run, payload, deps);
+    const { projectId, ...target } = await openChat(run, payload, deps);
     signal.throwIfAborted();
     const stopObserving = tracking.observe(target.chatId, target.subChatId);
-    const endAccess = deps.applyAccess(target.subChatId, task);
+    // The folder can have become a link since, so what counts is where the run works.
+    const endAccess = deps.applyAccess(target.subChatId, { ...task, projectId });
     try {
       const turn = await deps.submitter.submit({ ...target, ...toTurnRequest(task.id, payload) });
       const interrupt = (): void => {
@@ -77,7 +78,10 @@ async function openChat(run: TaskRun, payload: CronPayload, { models, creation }
     commitCronHarnessChange(tasks, task, route);
   }
   tracking.preparation('workspace');
-  const { cwd } = await resolveCronExecutionTarget({ ...task, cwd: payload.cwd }, sessionNamespace);
+  const { cwd, projectId } = await resolveCronExecutionTarget(
+    { ...task, cwd: payload.cwd },
+    sessionNamespace,
+  );
   const target = { chatId, subChatId: createRecordId() };
   await creation.createChat(
     {
@@ -97,7 +101,7 @@ async function openChat(run: TaskRun, payload: CronPayload, { models, creation }
     },
   );
   run.onLinked();
-  return target;
+  return { ...target, projectId };
 }
 
 function toTurnRequest(
