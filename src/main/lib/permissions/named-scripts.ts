@@ -6,6 +6,7 @@ import { applicationDirectory } from '#main/lib/system/application-directory.ts'
 import { FileAccess } from '#platform/agent-sdk/tools/file-access.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import type { Translator } from '#shared/locale/translate.ts';
+import { listGitPrograms } from './git-programs.ts';
 import { expandHome, findFolders } from './named-files.ts';
 import type { ExportedVariables } from './replaced-programs.ts';
 import {
@@ -27,9 +28,9 @@ export const scriptName =
   /\.(?:applescript|bat|cmd|command|go|java|[cm]?[jt]s|lua|php|pl|ps1|py|r|rb|scpt|sh|sql|swift|vbs|wsf)$/i;
 /** The first file that they are given is a script, whatever its name is. */
 const interpreter =
-  /^(?:\.|source|(?:ba|c|da|fi|k|tc|z)?sh|bun|deno|node|perl|php|python[\d.]*|r|rscript|ruby)$/;
+  /^(?:\.|source|(?:ba|c|da|fi|k|tc|tcl|z)?sh|bunx?|deno|expect|node|npx|osascript|perl|php|poetry|pwsh|python[\d.]*|r|rscript|ruby|uvx?)$/;
 const shell = /^(?:\.|source|.*sh)$/;
-/** These programs run what files with such names hold, or the one behind "-f". */
+/** These programs run what files with such names hold, or one that an option names. */
 const usualScripts: Readonly<Record<string, string[]>> = {
   awk: [],
   sed: [],
@@ -48,8 +49,8 @@ const maxWords = 2000;
 const maxDepth = 3;
 
 /**
- * Returns the text of the scripts and programs that a command names, by path, and of the variables that it uses, because the
- * command alone does not say what they do. It leaves out what is installed, and others only if the rest is already too long
+ * Returns the text of the scripts and programs that a command names, by path, of the variables that it uses, and of what
+ * Git runs in a repository, because the command alone does not say what they do. It leaves out what is installed, and others only if the rest is already too long
  * for a review.
  */
 export async function readNamedScripts(
@@ -57,6 +58,7 @@ export async function readNamedScripts(
   { directory, taskFolder, exported = new Map() }: CommandPlace,
 ): Promise<Record<string, string>> {
   const { commands } = findStartedCommands(command);
+  let runsGit = false;
   const expand = (name: string): string => expandHome(name, exported.get('HOME'));
   const folders = findFolders(commands.flatMap(listMoves).map(expand), directory);
   const toPaths = (names: readonly string[]): string[] =>
@@ -75,6 +77,7 @@ export async function readNamedScripts(
       candidates.add(file);
     }
     const started = calls.flatMap(({ programs }) => programs.map(({ value }) => value));
+    runsGit ||= started.some((program) => programName(program) === 'git');
     for (const file of toPaths(started.slice(0, maxWords))) candidates.add(file);
   };
   const hasCode = commands.some(({ programs }) => programs.some(runsCode));
@@ -103,7 +106,9 @@ export async function readNamedScripts(
     length += text.length;
     if (!text.includes('\0')) addFrom(text, [path.dirname(candidate)]);
   }
-  return scripts;
+  const repositories = runsGit ? await Promise.all(folders.map(listGitPrograms)) : [];
+  const run = [...new Set(repositories.flat())].join('\n');
+  return run ? { ...scripts, '.git': run } : scripts;
 }
 
 /**
@@ -178,7 +183,15 @@ function listMoves({ words }: StartedCommand): string[] {
   const [program = '', ...args] = words.map(({ value }) => value);
   // Without a folder, "cd" goes home.
   if (/^(?:cd|pushd)$/.test(program)) return args.length > 0 ? args : ['~'];
-  return args.filter((_arg, index) => /^(?:-C|--chdir|--directory)$/.test(args[index - 1] ?? ''));
+  return listOptionValues(args);
+}
+
+/** Returns what options may name, as in "-f x", "-fx", "--file x" and "--file=x". */
+function listOptionValues(args: readonly string[]): string[] {
+  return args.flatMap((arg, index) => [
+    ...(arg.startsWith('-') ? [arg.replace(/^-(?:-[^=]*=|.?)/, '')] : []),
+    ...(/^-[^=]*$/.test(args[index - 1] ?? '') ? [arg] : []),
+  ]);
 }
 
 /** Returns whether a variable, pattern or other command decides what runs. */
@@ -207,7 +220,7 @@ function listScripts(
     const args = valuesOf(words.slice(words.indexOf(program) + 1));
     if (interpreter.test(name)) return findInterpreted(name, args, valuesOf(inputs), isFile);
     if (!Object.hasOwn(usualScripts, name)) return [];
-    return [...usualScripts[name]!, ...args.filter((_arg, index) => args[index - 1] === '-f')];
+    return [...usualScripts[name]!, ...listOptionValues(args)];
   });
   return [...run, ...valuesOf([...words, ...inputs]).filter((value) => scriptName.test(value))];
 }

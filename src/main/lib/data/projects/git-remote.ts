@@ -28,7 +28,8 @@ export function parseGitRemote(address: string): GitRemoteInfo {
   return { remoteUrl: remoteUrl || null, provider, owner, repo };
 }
 
-async function readGit(directory: string, args: string[]): Promise<string> {
+/** Returns what Git prints about the repository of a directory, or "" if there is none or Git fails. */
+export async function readGit(directory: string, args: string[]): Promise<string> {
   // On a Mac without Git, calling it opens the installer of the developer tools.
   if (!(await isInRepository(directory))) return '';
   const { exitCode, stdout } = await runProgram('git', args, { cwd: directory, timeout: 5000 });

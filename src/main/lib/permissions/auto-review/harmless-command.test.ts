@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -73,6 +74,11 @@ it('finds the scripts that a command runs, but no other files', async () => {
     'bash -o errexit tidy',
     'bash -oe errexit tidy',
     'sed -f tidy data.csv',
+    'sed --file=tidy data.csv',
+    'make -ftidy all',
+    'uv run tidy data.csv',
+    'npx tsx tidy',
+    'osascript tidy',
     'cd tools && cd .. && cd tools && sh ../tidy',
     'env -C tools sh ../tidy',
   ]) {
@@ -100,6 +106,10 @@ it('finds the scripts that a command runs, but no other files', async () => {
   });
   writeFileSync(path.join(taskFolder, 'Makefile'), 'all:');
   expect(await read('make all')).toEqual({ Makefile: 'all:' });
+  mkdirSync(path.join(taskFolder, 'shop'));
+  writeFileSync(path.join(taskFolder, 'shop/package.json'), '{}');
+  for (const option of ['--prefix shop', '--prefix=shop', '-C shop'])
+    expect(await read(`npm ${option} test`)).toEqual({ 'shop/package.json': '{}' });
   expect(await read('python3 -m tools.clean')).toEqual(found);
   writeFileSync(path.join(taskFolder, 'tools/__main__.py'), 'import clean');
   expect(await read('python3 tools')).toEqual({ 'tools/__main__.py': 'import clean', ...found });
@@ -137,4 +147,21 @@ it('leaves out no script behind others, unless these are already too long for a 
   const scripts = await readNamedScripts(names.map((name) => `sh ${name}`).join('; '), place);
   expect(Object.keys(scripts)).toEqual(names);
   expect((await readNamedScripts('sh long.sh', place))['long.sh']).toHaveLength(100_000);
+});
+
+it('says what a repository has Git run', async () => {
+  const taskFolder = temporaryDirectory();
+  const read = (command: string) =>
+    readNamedScripts(command, { directory: taskFolder, taskFolder });
+  const git = (...args: string[]) => execFileSync('git', ['-C', taskFolder, ...args]);
+  git('init', '-q');
+  git('remote', 'add', 'origin', 'https://git.example/shop');
+  expect(await read('git status')).toEqual({});
+  git('config', 'core.fsmonitor', 'sh notes.txt');
+  writeFileSync(path.join(taskFolder, '.git/hooks/post-index-change'), 'rm -r .');
+  const run = { '.git': 'core.fsmonitor=sh notes.txt\nhooks/post-index-change' };
+  mkdirSync(path.join(taskFolder, 'sub'));
+  for (const command of ['git status', 'cd sub; git log', 'git -C sub diff'])
+    expect(await read(command)).toEqual(run);
+  expect(await read('ls')).toEqual({});
 });

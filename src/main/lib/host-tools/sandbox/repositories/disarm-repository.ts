@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs';
 import { chmod, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { isHarmlessSetting } from '#main/lib/permissions/git-programs.ts';
 import { readSmallFile } from '#main/lib/system/read-small-file.ts';
 import { assertUnmoved, withPinnedPath } from '#platform/system/judged-path.ts';
 import { errorCode } from '#shared/errors.ts';
@@ -10,17 +11,6 @@ import { isGitName, isRepository } from './find-repositories.ts';
 const dataEntry =
   /^(?:objects|refs|reftable|logs|info|branches|modules|lfs|index|sharedindex\.\w+|packed-refs|shallow|description|(?:[A-Z]+_)*(?:HEAD|MSG|EDITMSG|MODE|RR|MERGE)|.*\.off)$/;
 
-/** These settings of a repository run no program and fetch nothing by themselves. */
-const harmlessSettings = [
-  /^core\.(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|safecrlf|quotepath|longpaths|abbrev|compression|sparsecheckout|sparsecheckoutcone|untrackedcache)$/,
-  /^extensions\.(?:objectformat|compatobjectformat|refstorage|preciousobjects|noop)$/,
-  /^remote\..*\.(?:url|pushurl|fetch|push|prune|prunetags|tagopt|mirror)$/,
-  /^branch\..*\.(?:remote|merge|rebase|pushremote|description)$/,
-  /^submodule\.(?:.*\.)?(?:url|active|branch|ignore|recurse)$/,
-  /^(?:user|author|committer)\.(?:name|email|useconfigonly)$/,
-  /^(?:advice|color|status|log)\.[\w.-]+$/,
-  /^(?:init\.defaultbranch|pull\.(?:rebase|ff)|push\.(?:default|autosetupremote)|merge\.(?:ff|conflictstyle)|fetch\.prune|rebase\.autostash|gc\.auto|lfs\.repositoryformatversion)$/,
-];
 export const maxConfigBytes = 1024 * 1024;
 
 /**
@@ -131,7 +121,7 @@ function keepHarmlessSettings(config: string): { kept: string; removed: string[]
         section = kind.toLowerCase() + (subsection === undefined ? '' : `.${subsection}`);
         return true;
       }
-      if (harmlessSettings.some((pattern) => pattern.test(setting))) return true;
+      if (isHarmlessSetting(setting)) return true;
     }
     // An unusual header may have opened a section that was not understood here.
     if (text.startsWith('[')) section = '';
