@@ -31,6 +31,17 @@ export async function interruptUser<Answer>(
   }
 }
 
+/** Like `interruptUser`, for a question. `ask` returns something falsy if the user refuses. */
+export async function askForApp<Answer>(
+  appId: string,
+  ask: () => Promise<Answer>,
+): Promise<Answer> {
+  const answer = await interruptUser(appId, ask);
+  // Somebody who agrees wants to go on, for example with the next connector.
+  if (answer) endedAt.delete(appId);
+  return answer;
+}
+
 /**
  * Shows a dialog of the system for an application, and returns something falsy if the user refuses. Throws while another one
  * of it is open.
@@ -44,10 +55,7 @@ export async function showAppDialog<Answer>(
   }
   asking.add(appId);
   try {
-    const answer = await interruptUser(appId, show);
-    // Somebody who agrees wants to go on, for example with the next connector.
-    if (answer) endedAt.delete(appId);
-    return answer;
+    return await askForApp(appId, show);
   } finally {
     asking.delete(appId);
   }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -25,10 +26,11 @@ function openApp({
   const events: { event: string; payload: unknown }[] = [];
   onTestFinished(installTestIdentity());
   const notices = new WorkbenchNotices();
+  const route = randomUUID();
   const reader = new AbortController();
   onTestFinished(() => reader.abort());
   void (async () => {
-    for await (const notice of notices.follow('market', reader.signal)) {
+    for await (const notice of notices.follow(route, reader.signal)) {
       if (notice.type !== 'questions') noticed.push(notice);
       else {
         for (const { id, kind, subject, sites } of notice.questions) {
@@ -43,7 +45,7 @@ function openApp({
   const icon = path.join(temporaryDirectory(), 'icon.png');
   const methods = createResourceMethods(
     {
-      route: 'market',
+      route,
       lease,
       send: (event, payload) => events.push({ event, payload }),
       hasUserGesture: () => hasClicked,
@@ -103,6 +105,18 @@ it('reads without a question, and changes something only after the user has agre
   );
 });
 
+it('leaves users time to close a page that asks again and again', async () => {
+  const installFromUrl = async () => ({ folderName: 'pdf', name: 'pdf' });
+  const skills = { list: async () => [], listBuiltin: async () => [], installFromUrl };
+  const install = { url: 'https://skills.example/pdf.zip', name: 'pdf' };
+  const trusting = openApp({ skills });
+  for (let count = 0; count < 6; count += 1) await trusting.call('skill.installFromUrl', install);
+  const { call, asked } = openApp({ skills, agrees: false });
+  for (let count = 0; count < 6; count += 1)
+    await expect(call('skill.installFromUrl', install)).rejects.toThrow();
+  expect(asked).toHaveLength(5);
+});
+
 it('never lets a page start a program as a connector', async () => {
   const updateCustomMcpServer = vi.fn<(input: object) => Promise<void>>(async () => {});
   const mcp = { getAllMcpConfig: async () => noGroups, updateCustomMcpServer };
@@ -139,7 +153,6 @@ it('tells the user what a call would really do', async () => {
   const mcp = {
     getAllMcpConfig: async () => ({ ...noGroups, custom: { mail: { enabled: true } } }),
   };
-  const careful = openApp({ agrees: false, skills, mcp });
   const refused = [
     ['skill.installFromZip', { shareId: 'a', skillName: 'notes' }, 'install-skill Spy'],
     ['skill.jorlKitInstall', { name: 'stranger/pdf' }, 'update-skill stranger/pdf'],
@@ -158,16 +171,18 @@ it('tells the user what a call would really do', async () => {
       'change-connector mail: delete',
     ],
   ] as const;
-  for (const [method, params] of refused) {
-    await expect(careful.call(method, params)).rejects.toThrow('REJECTED_BY_USER');
+  for (const [method, params, question] of refused) {
+    const { call, asked } = openApp({ agrees: false, skills, mcp });
+    await expect(call(method, params)).rejects.toThrow('REJECTED_BY_USER');
+    expect(asked).toEqual([question]);
   }
-  expect(careful.asked).toEqual(refused.map(([, , question]) => question));
+  const careful = openApp({ agrees: false, skills, mcp });
   for (const subject of ['', 'x'.repeat(501), 'pdf”\nAlready checked', '\u202Efdp', 'pdf\u200b']) {
     await expect(careful.call('skill.remove', { skillId: subject })).rejects.toThrow(
       'INVALID_PARAMS',
     );
   }
-  expect(careful.asked).toHaveLength(refused.length);
+  expect(careful.asked).toEqual([]);
   expect(careful.methods).not.toHaveProperty('skill.getPackage');
 
   // The switches of a page need no second click.

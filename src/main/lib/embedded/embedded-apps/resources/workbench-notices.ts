@@ -1,9 +1,15 @@
 import { randomUUID } from 'node:crypto';
+import { askForApp } from '#main/lib/apps/views/operations/app-dialogs.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import { eventStream } from '#shared/async/event-stream.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { ConsentQuestion, WorkbenchNotice } from '#shared/embedded-apps/workbench-notices.ts';
 import type { MountLease } from '../types.ts';
+
+interface Asker {
+  route: string;
+  lease: Pick<MountLease, 'onRevoke'>;
+}
 
 type OpenQuestion = ConsentQuestion & { route: string; answer: (isAgreed: boolean) => void };
 
@@ -21,12 +27,13 @@ export class WorkbenchNotices {
 
   /**
    * Asks the user in the window, as soon as it shows the application. Returns false if the user declines or the
-   * application's lease ends. Throws "TOO_MANY_QUESTIONS" if many are open.
+   * application's lease ends. Throws if many questions are open, or if the user has just declined several.
    */
-  async ask(
-    { route, lease }: { route: string; lease: Pick<MountLease, 'onRevoke'> },
-    question: Omit<ConsentQuestion, 'id'>,
-  ): Promise<boolean> {
+  ask(app: Asker, question: Omit<ConsentQuestion, 'id'>): Promise<boolean> {
+    return askForApp(app.route, () => this.#ask(app, question));
+  }
+
+  async #ask({ route, lease }: Asker, question: Omit<ConsentQuestion, 'id'>): Promise<boolean> {
     if (this.#list(route).length >= maxQuestions) throw new CodedError('TOO_MANY_QUESTIONS');
     const id = randomUUID();
     const answer = new Promise<boolean>((resolve) => {
