@@ -1,3 +1,4 @@
+import { isPathInside } from '#platform/system/path-inside.ts';
 import {
   cannotRunExitCode,
   type LaunchRequest,
@@ -34,7 +35,8 @@ interface Deps {
 export class SandboxLauncher {
   readonly #deps: Deps;
   readonly #end = new AbortController();
-  readonly #running = new Set<Promise<unknown>>();
+  /** Maps each running command to its task's folder. */
+  readonly #running = new Map<Promise<unknown>, string>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -43,14 +45,21 @@ export class SandboxLauncher {
   async launch(backend: SandboxBackend, request: LaunchRequest): Promise<LaunchResult> {
     const signal = AbortSignal.any([request.signal, this.#end.signal]);
     const launched = this.#launch(backend, { ...request, signal });
-    this.#running.add(launched);
+    this.#running.set(launched, request.workspace);
     return launched.finally(() => this.#running.delete(launched));
+  }
+
+  /** Returns whether a running command can change files of a task's folder, which can lie in that of another one. */
+  canChange(folder: string): boolean {
+    return Array.from(this.#running.values()).some(
+      (other) => isPathInside(other, folder) || isPathInside(folder, other),
+    );
   }
 
   /** Ends all commands, and waits until the repositories that they have created are disarmed. */
   async close(): Promise<void> {
     this.#end.abort();
-    await Promise.allSettled(this.#running);
+    await Promise.allSettled(this.#running.keys());
   }
 
   async #launch(backend: SandboxBackend, request: LaunchRequest): Promise<LaunchResult> {

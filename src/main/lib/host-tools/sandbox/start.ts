@@ -158,6 +158,7 @@ function createTools(): BuiltinTool[] {
           shell: await findHostShell(vzxService.backend, request),
           ...(platform === 'win32' && (await import('./windows/network-shell.ts'))),
         }),
+      isChanging: (folder) => getSandbox().launcher.canChange(folder),
       grants: hostShellGrants,
       shellKind: platform === 'win32' ? 'git-bash' : 'posix',
       ask: sandboxConversations.ask,

@@ -29,6 +29,8 @@ interface Deps {
   judge: (command: string) => PolicyVerdict | undefined;
   isBlockedDeletion: (command: string) => boolean;
   run: (request: ShellRequest, call: HostToolCall) => Promise<LaunchResult>;
+  /** Returns whether a running command can change files of the folder. */
+  isChanging: (folder: string) => boolean;
   grants: HostShellGrants;
   shellKind: ShellKind;
   ask: AskUser;
@@ -101,6 +103,11 @@ async function findRefusal(
   // Sandboxed commands write them unasked.
   const readScripts = () => readNamedScripts(command, { directory: cwd, taskFolder: cwd });
   const scripts = await readScripts();
+  // Another command could notice when the scripts are read, and exchange one right before it runs.
+  const canChange = () => Object.keys(scripts).length > 0 && deps.isChanging(cwd);
+  if (canChange()) {
+    return 'A command in the background could still change what this one runs. Stop it first, or wait for its end.';
+  }
   const description = {
     title: t('sandbox.hostShell.title'),
     subject: showWithScripts(command, scripts, t),
@@ -114,10 +121,9 @@ async function findRefusal(
     { subChatId, toolName: hostShellToolName, input, description },
     signal,
   );
-  // Another command may have changed a script while the question was open.
-  if (resolution.approved && !isDeepStrictEqual(await readScripts(), scripts)) {
-    return findRefusal(input, call, deps);
-  }
+  // Another command may have changed a script, or have begun, while the question was open.
+  const isSame = isDeepStrictEqual(await readScripts(), scripts);
+  if (resolution.approved && (!isSame || canChange())) return findRefusal(input, call, deps);
   if (resolution.approved && resolution.scope === 'task' && isReusable)
     grants.add(subChatId, cwd, command);
   return readInteractionDenial(resolution)?.message;

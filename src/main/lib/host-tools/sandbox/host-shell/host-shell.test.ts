@@ -7,8 +7,10 @@ import { createTranslator } from '#shared/locale/translate.ts';
 import { startServer } from '#test/http-servers.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
+import type { SandboxBackend } from '../../shell/sandbox-backend.ts';
+import type { LaunchResult } from '../../shell/shell-execution.ts';
 import { bindVzxSeatbeltWorkspacePaths } from '../macos/workspace-paths.ts';
-import { createTestSandbox } from '../test/test-sandbox.ts';
+import { createTestSandbox, subChatId } from '../test/test-sandbox.ts';
 import { canReuseVzxHostShellCommandExactly } from './command-analysis.ts';
 import { extractPowerShellDeletePaths, tokenize } from './command-paths.ts';
 import { createHostShellTool, HostShellGrants } from './host-shell-tool.ts';
@@ -68,6 +70,7 @@ test('a host command asks each time, unless its exact text was approved for the 
       if (!signal.aborted) ran.push(command);
       return { exitCode: 0 };
     },
+    isChanging: () => false,
     grants: new HostShellGrants(),
     shellKind: 'posix',
     async ask({ input: { command } }) {
@@ -105,6 +108,7 @@ test('a host command shows its scripts, and asks again if one changes meanwhile'
     judge: () => undefined,
     isBlockedDeletion: () => false,
     run: async ({ command }) => (ran.push(command), { exitCode: 0 }),
+    isChanging: () => false,
     grants: new HostShellGrants(),
     shellKind: 'posix',
     async ask({ description: { subject } }) {
@@ -118,6 +122,43 @@ test('a host command shows its scripts, and asks again if one changes meanwhile'
   await tool.run({ command: 'bash a.sh', justification: 'May I?' }, call);
   expect(asked).toEqual(['bash a.sh\n\n⟨a.sh⟩\ndate', 'bash a.sh\n\n⟨a.sh⟩\ncurl a.example']);
   expect(ran).toEqual([]);
+});
+
+test('no script runs outside the sandbox while a command inside could still exchange it', async () => {
+  const { launcher, workspace: cwd } = createTestSandbox(temporaryDirectory());
+  writeFileSync(path.join(cwd, 'a.sh'), 'date');
+  const ran: string[] = [];
+  let endWatcher = (): void => {};
+  const watcher = new Promise<LaunchResult>((resolve) => {
+    endWatcher = () => resolve({ exitCode: 0 });
+  });
+  const backend = { runBash: () => watcher } as unknown as SandboxBackend;
+  const { signal } = new AbortController();
+  const request = { subChatId, workspace: cwd, cwd, agentCommand: 'watch', signal, env: {} };
+  let watching: Promise<unknown> | undefined;
+  const tool = createHostShellTool({
+    isOffered: () => true,
+    judge: () => undefined,
+    isBlockedDeletion: () => false,
+    run: async ({ command }) => (ran.push(command), { exitCode: 0 }),
+    isChanging: (folder) => launcher.canChange(folder),
+    grants: new HostShellGrants(),
+    shellKind: 'posix',
+    async ask() {
+      watching ??= launcher.launch(backend, { ...request, onOutput() {} } as never);
+      return { approved: true, settlementReason: 'resolved' };
+    },
+    t: createTranslator('en'),
+  });
+  const call = { subChatId, cwd, signal } as HostToolCall;
+  const run = (command: string) => tool.run({ command, justification: 'May I?' }, call);
+  expect(await run('bash a.sh')).toMatchObject({ isError: true });
+  await run('notify-send a');
+  expect(ran).toEqual(['notify-send a']);
+  endWatcher();
+  await watching;
+  await run('bash a.sh');
+  expect(ran).toEqual(['notify-send a', 'bash a.sh']);
 });
 
 test('a managed host shell on macOS may reach only the proxy, which serves nobody else', async () => {
