@@ -1,4 +1,7 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, it } from 'vitest';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { convertForeignEntry, parseMcpConfigText, parsePastedServerConfig } from './config-text.ts';
 import { isMcpImportCredentialKey, sanitizeMcpImportArgs } from './import-credentials.ts';
 
@@ -37,6 +40,11 @@ it.each([
     `{"mcpServers": {"s": {"command": "files", "timeout": 60, "disabled": true, "env": {"PORT": 80}}}}`,
     { command: 'files', timeout: 60_000, enabled: false, env: { PORT: '80' } },
   ],
+  [
+    'an install link, with the arguments in the command',
+    `{"mcpServers": {"s": {"command": "npx -y  'files'", "env": {"ROOT": "/tmp"}}}}`,
+    program,
+  ],
 ])('reads the configuration of %s', (_client, text, expected) => {
   expect(convertForeignEntry(parseMcpConfigText(text).s)).toMatchObject(expected);
 });
@@ -51,14 +59,17 @@ it.each([
   expect(() => parsePastedServerConfig(text)).toThrow(message);
 });
 
-it('uses the first pasted server, and splits a command without arguments', () => {
-  const paste = (first: object, second = {}) =>
-    parsePastedServerConfig(JSON.stringify({ mcpServers: { first, second } }));
-  expect(paste({ command: 'npx -y  files' }, { command: 'other' })).toEqual({
-    command: 'npx',
-    args: ['-y', 'files'],
-  });
-  expect(paste({ command: '/My files/server', args: [] }).command).toBe('/My files/server');
+it('uses the first pasted server', () => {
+  const text = JSON.stringify({ mcpServers: { first: program, second: { command: 'other' } } });
+  expect(parsePastedServerConfig(text)).toEqual(program);
+});
+
+it('keeps a program whose path has spaces', () => {
+  const command = path.join(temporaryDirectory(), 'My server');
+  writeFileSync(command, '');
+  expect(convertForeignEntry({ command })).toEqual({ command });
+  const listed = { command: '/My files/server', args: [] };
+  expect(convertForeignEntry(listed)).toEqual(listed);
 });
 
 it('removes secrets from arguments and leaves the others as they are', () => {

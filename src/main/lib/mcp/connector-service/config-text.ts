@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
 import { type ParseError, parse as parseJsonc, printParseErrorCode } from 'jsonc-parser';
 import { isRecord } from '#shared/json.ts';
+import { parseCommandLine } from '#shared/mcp/command-line.ts';
 import { type McpServerConfig, mcpServerConfigSchema } from '#shared/mcp/server-config.ts';
 import { ConnectorServiceError } from './service-error.ts';
 
@@ -59,10 +61,6 @@ export function parsePastedServerConfig(text: string): McpServerConfig {
       "Pasted config must contain 'command' or 'url'",
     );
   }
-  if (typeof config.command === 'string' && config.args === undefined) {
-    const [command, ...args] = config.command.trim().split(/\s+/);
-    Object.assign(config, { command, ...(args.length > 0 && { args }) });
-  }
   const { data, error } = mcpServerConfigSchema.safeParse(config);
   if (data) return data;
   throw new ConnectorServiceError('MCP_CONFIG_TEXT_INVALID', error.issues[0]?.message, error);
@@ -74,7 +72,7 @@ export function convertForeignEntry(entry: unknown): Record<string, unknown> | u
   const { serverUrl, httpUrl, http_headers, environment, transport, disabled, ...rest } = entry;
   const url = rest.url ?? httpUrl ?? serverUrl;
   const type = readTransport(rest.type ?? transport);
-  const program = splitProgram(rest.command);
+  const program = splitProgram(rest);
   const env = toTexts(rest.env ?? environment ?? program.env);
   const headers = toTexts(rest.headers ?? http_headers);
   const { timeout } = rest;
@@ -97,8 +95,17 @@ function readTransport(type: unknown): string | undefined {
   return Object.hasOwn(transports, name) ? transports[name] : type;
 }
 
-/** Some clients write the command and its arguments as one list, or as an object. */
-function splitProgram(command: unknown): Record<string, unknown> {
+/** Some clients write the command and its arguments as one text, as a list, or as an object. */
+function splitProgram({
+  command,
+  args: ownArgs,
+}: Record<string, unknown>): Record<string, unknown> {
+  if (typeof command === 'string') {
+    // The path of a program can have spaces too.
+    const isLine = ownArgs === undefined && /\s/.test(command) && !existsSync(command);
+    const [program, ...args] = (isLine && parseCommandLine(command)) || [];
+    return args.length > 0 ? { command: program, args } : {};
+  }
   if (Array.isArray(command)) {
     const [program, ...args] = command as unknown[];
     return { command: program, args };
