@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { mcpServerConfigSchema } from '#shared/mcp/server-config.ts';
 import { convertForeignEntry, parseMcpConfigText, parsePastedServerConfig } from './config-text.ts';
 import { isMcpImportCredentialKey, sanitizeMcpImportArgs } from './import-credentials.ts';
 
@@ -41,12 +42,18 @@ it.each([
     { command: 'files', timeout: 60_000, enabled: false, env: { PORT: '80' } },
   ],
   [
+    'a client that writes the fields which it does not use',
+    `{"mcpServers": {"s": {"type": null, "command": "npx", "args": ["-y", "files"], "env": {"ROOT": "/tmp"}, "url": "", "headers": null}}}`,
+    program,
+  ],
+  [
     'an install link, with the arguments in the command',
     `{"mcpServers": {"s": {"command": "npx -y  'files'", "env": {"ROOT": "/tmp"}}}}`,
     program,
   ],
 ])('reads the configuration of %s', (_client, text, expected) => {
-  expect(convertForeignEntry(parseMcpConfigText(text).s)).toMatchObject(expected);
+  const config = convertForeignEntry(parseMcpConfigText(text).s);
+  expect(mcpServerConfigSchema.parse(config)).toEqual(expected);
 });
 
 it.each([

@@ -69,7 +69,8 @@ export function parsePastedServerConfig(text: string): McpServerConfig {
 /** Converts another client's entry into our field names. Fields that are ours already are kept. */
 export function convertForeignEntry(entry: unknown): Record<string, unknown> | undefined {
   if (!isRecord(entry)) return undefined;
-  const { serverUrl, httpUrl, http_headers, environment, transport, disabled, ...rest } = entry;
+  const { serverUrl, httpUrl, http_headers, environment, transport, disabled, ...rest } =
+    withoutEmptyFields(entry);
   const url = rest.url ?? httpUrl ?? serverUrl;
   const type = readTransport(rest.type ?? transport);
   const program = splitProgram(rest);
@@ -86,7 +87,13 @@ export function convertForeignEntry(entry: unknown): Record<string, unknown> | u
     timeout: typeof timeout === 'number' && timeout <= largestSeconds ? timeout * 1000 : timeout,
     enabled: disabled === true ? false : rest.enabled,
   };
-  return Object.fromEntries(Object.entries(converted).filter(([, value]) => value !== undefined));
+  return withoutEmptyFields(converted);
+}
+
+/** Some clients also write the fields that an entry does not use. */
+function withoutEmptyFields(entry: Record<string, unknown>): Record<string, unknown> {
+  const isFilled = (value: unknown): boolean => (value ?? '') !== '';
+  return Object.fromEntries(Object.entries(entry).filter(([, value]) => isFilled(value)));
 }
 
 function readTransport(type: unknown): string | undefined {
