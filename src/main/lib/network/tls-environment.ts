@@ -1,6 +1,13 @@
 const TLS_VERIFY_ENV_KEY = 'NODE_TLS_REJECT_UNAUTHORIZED';
 /** Records what the switch said at launch, for diagnostics. Child processes never see it. */
 const TLS_BASELINE_ENV_KEY = 'NUVIKWORK_TLS_LAUNCH_BASELINE';
+/** Node.js, OpenSSL and Python each have their own. */
+const authorityVariables = [
+  'NODE_EXTRA_CA_CERTS',
+  'SSL_CERT_FILE',
+  'SSL_CERT_DIR',
+  'REQUESTS_CA_BUNDLE',
+];
 
 /** Removes the verification switch in every letter case, then copies the baseline into the environment. */
 function restoreTlsVerification(environment: NodeJS.ProcessEnv, baseline: NodeJS.ProcessEnv): void {
@@ -21,6 +28,8 @@ export function recordTlsBaseline(environment: NodeJS.ProcessEnv): void {
 /** Turns certificate verification on, whatever the environment said. */
 export function enforceTlsVerification(environment: NodeJS.ProcessEnv): void {
   restoreTlsVerification(environment, { [TLS_VERIFY_ENV_KEY]: '1' });
+  // By itself, Node.js does not trust the authorities that an organisation has installed on its computers.
+  environment.NODE_USE_SYSTEM_CA ??= '1';
 }
 
 /** Returns a copy of the environment for a child process, with certificate verification on. */
@@ -28,6 +37,11 @@ export function resolveTlsRuntimeEnvironment(environment: NodeJS.ProcessEnv): No
   const { [TLS_BASELINE_ENV_KEY]: _baseline, ...copy } = environment;
   enforceTlsVerification(copy);
   return copy;
+}
+
+/** Returns the variables that name the user's own authorities, for a child process that inherits no others. */
+export function getAuthorityEnvironment(): NodeJS.ProcessEnv {
+  return Object.fromEntries(authorityVariables.map((name) => [name, process.env[name]]));
 }
 
 /** Returns this process's environment in the form that child processes start from. */

@@ -76,7 +76,11 @@ it('starts without an extra file that is no good, unless it is required', () => 
 it('has every program verify certificates, whatever the environment says', () => {
   const environment = { node_tls_reject_unauthorized: '0', PATH: '/bin' };
   const resolved = resolveTlsRuntimeEnvironment(environment);
-  expect(resolved).toEqual({ PATH: '/bin', NODE_TLS_REJECT_UNAUTHORIZED: '1' });
+  expect(resolved).toEqual({
+    PATH: '/bin',
+    NODE_TLS_REJECT_UNAUTHORIZED: '1',
+    NODE_USE_SYSTEM_CA: '1',
+  });
   expect(environment.node_tls_reject_unauthorized).toBe('0');
   enforceTlsVerification(environment);
   expect(environment).toEqual(resolved);
@@ -86,7 +90,10 @@ it('keeps the record of the launch-time switch from child processes', () => {
   const environment: NodeJS.ProcessEnv = { NODE_TLS_REJECT_UNAUTHORIZED: '0' };
   applyTlsStrictVerification(environment, 'linux');
   expect(environment.NUVIKWORK_TLS_LAUNCH_BASELINE).toContain('"0"');
-  expect(resolveTlsRuntimeEnvironment(environment)).toEqual({ NODE_TLS_REJECT_UNAUTHORIZED: '1' });
+  expect(resolveTlsRuntimeEnvironment(environment)).toEqual({
+    NODE_TLS_REJECT_UNAUTHORIZED: '1',
+    NODE_USE_SYSTEM_CA: '1',
+  });
 
   const later = { NUVIKWORK_TLS_EXTRA_CA_REQUIRED: '1' };
   expect(() => applyTlsStrictVerification(later, 'openharmony')).not.toThrow();

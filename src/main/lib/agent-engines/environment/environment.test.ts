@@ -88,6 +88,7 @@ test('later layers win, but none passes on the personal token or turns certifica
     DOVRI_SITE: 'cn',
     DOVRI_OPENAPI_CONNECT_TIMEOUT_MS: '30000',
     NODE_TLS_REJECT_UNAUTHORIZED: '1',
+    NODE_USE_SYSTEM_CA: '1',
   });
 });
 

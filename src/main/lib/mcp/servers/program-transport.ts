@@ -11,7 +11,10 @@ import {
 import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
 import spawn from 'cross-spawn';
 import { getProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
-import { resolveTlsRuntimeEnvironment } from '#main/lib/network/tls-environment.ts';
+import {
+  getAuthorityEnvironment,
+  resolveTlsRuntimeEnvironment,
+} from '#main/lib/network/tls-environment.ts';
 import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
 import { MessageMeter } from '#main/lib/system/message-meter.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
@@ -83,6 +86,7 @@ export class ProgramTransport implements Transport {
         ...getDefaultEnvironment(),
         ...(searchPath !== undefined && { PATH: searchPath }),
         ...getProxyEnvironment(),
+        ...getAuthorityEnvironment(),
         ...env,
       }),
       watchdog: this.#watchdog,

@@ -10,6 +10,7 @@ import { silentLogger } from '#shared/logger.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { startSecureServer } from '#test/http-servers.ts';
 import { isRunning } from '#test/processes.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
@@ -81,6 +82,28 @@ test.each(['program', 'interpreter'])(
     expect(await answer).toMatchObject({ id: 1, result: { tools: expect.anything() } });
   },
 );
+
+test("a program trusts the user's own authorities", async () => {
+  const { port, authority } = await startSecureServer(['localhost'], (_incoming, outgoing) =>
+    outgoing.end('Hello'),
+  );
+  const directory = temporaryDirectory();
+  const file = path.join(directory, 'authority.pem');
+  writeFileSync(file, authority);
+  vi.stubEnv('NODE_EXTRA_CA_CERTS', file);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const script = `fetch('https://localhost:${port}')
+    .then((answer) => answer.text(), (error) => error.cause.code)
+    .then((text) => console.log(JSON.stringify({ jsonrpc: '2.0', id: 1, result: { text } })));`;
+  const config = { command: process.execPath, args: ['-e', script] };
+  const transport = new ProgramTransport(config, new OrphanWatchdog(), directory);
+  onTestFinished(() => transport.close());
+  const answer = new Promise((resolve) => {
+    transport.onmessage = resolve;
+  });
+  await transport.start();
+  expect(await answer).toMatchObject({ result: { text: 'Hello' } });
+});
 
 test('an HTTP server gets a new session after a restart, and a 401 asks for authorisation', async () => {
   const { url, addTool, forgetSessions, changePassword } = await startHttpEchoServer();
