@@ -1,13 +1,14 @@
 const TLS_VERIFY_ENV_KEY = 'NODE_TLS_REJECT_UNAUTHORIZED';
 /** Records what the switch said at launch, for diagnostics. Child processes never see it. */
 const TLS_BASELINE_ENV_KEY = 'NUVIKWORK_TLS_LAUNCH_BASELINE';
-/** Node.js, OpenSSL and Python each have their own. */
-const authorityVariables = [
+
+/** Name the user's own authorities, for Node.js, OpenSSL and Python. */
+export const authorityVariables = [
   'NODE_EXTRA_CA_CERTS',
   'SSL_CERT_FILE',
   'SSL_CERT_DIR',
   'REQUESTS_CA_BUNDLE',
-];
+] as const;
 
 /** Removes the verification switch in every letter case, then copies the baseline into the environment. */
 function restoreTlsVerification(environment: NodeJS.ProcessEnv, baseline: NodeJS.ProcessEnv): void {
@@ -37,11 +38,6 @@ export function resolveTlsRuntimeEnvironment(environment: NodeJS.ProcessEnv): No
   const { [TLS_BASELINE_ENV_KEY]: _baseline, ...copy } = environment;
   enforceTlsVerification(copy);
   return copy;
-}
-
-/** Returns the variables that name the user's own authorities, for a child process that inherits no others. */
-export function getAuthorityEnvironment(): NodeJS.ProcessEnv {
-  return Object.fromEntries(authorityVariables.map((name) => [name, process.env[name]]));
 }
 
 /** Returns this process's environment in the form that child processes start from. */

@@ -12,7 +12,7 @@ import { getDefaultEnvironment } from '@modelcontextprotocol/client/stdio';
 import spawn from 'cross-spawn';
 import { getProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import {
-  getAuthorityEnvironment,
+  authorityVariables,
   resolveTlsRuntimeEnvironment,
 } from '#main/lib/network/tls-environment.ts';
 import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
@@ -23,6 +23,18 @@ import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 import { restAfter } from './throttle.ts';
 
 const envLine = '#!/usr/bin/env ';
+
+/** What programs get besides the few variables of every system. On Linux, the desktop's let them open a browser. */
+const inheritedVariables = [
+  ...authorityVariables,
+  'DBUS_SESSION_BUS_ADDRESS',
+  'DISPLAY',
+  'LANG',
+  'WAYLAND_DISPLAY',
+  'XAUTHORITY',
+  'XDG_CURRENT_DESKTOP',
+  'XDG_RUNTIME_DIR',
+];
 
 /** Returns the `PATH` of the user's own shell. A desktop launcher passes on a shorter one. */
 export type FindUserPath = () => Promise<string | undefined>;
@@ -84,9 +96,9 @@ export class ProgramTransport implements Transport {
       cwd: this.#workingDirectory,
       env: resolveTlsRuntimeEnvironment({
         ...getDefaultEnvironment(),
+        ...Object.fromEntries(inheritedVariables.map((name) => [name, process.env[name]])),
         ...(searchPath !== undefined && { PATH: searchPath }),
         ...getProxyEnvironment(),
-        ...getAuthorityEnvironment(),
         ...env,
       }),
       watchdog: this.#watchdog,

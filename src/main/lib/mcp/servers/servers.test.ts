@@ -27,11 +27,14 @@ import { throttleEvents } from './throttle.ts';
 import { RefreshBreaker } from './refresh-breaker.ts';
 import { readMcpToolDirectory } from './tool-directory.ts';
 
-test('a local server gets its configured variables but not the secrets of the application', async () => {
+test('a local server gets its configured variables and the desktop but not the secrets of the application', async () => {
   vi.stubEnv('SOME_SECRET', 'of the application');
+  // Without a display, a server cannot open the browser for a sign-in.
+  vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0');
   const names = (await say(openInstance(echoProgram()), 'environment')).split(' ');
   expect(names).toContain('ECHO_KEY');
   expect(names).toContain('PATH');
+  expect(names).toContain('WAYLAND_DISPLAY');
   expect(names).not.toContain('SOME_SECRET');
 });
 
