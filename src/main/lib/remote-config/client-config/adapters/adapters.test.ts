@@ -65,6 +65,14 @@ it('normalises words and built-in connectors', () => {
   expect(connectorsClientConfigAdapter.prepare({ connectors: policy }, context).ok).toBe(true);
 });
 
+it('leaves out only the access rules that a later version understands', () => {
+  const rules = [{ command: 'notes', publisher: 'us' }, { command: 'files' }];
+  const connectors = { 'access-policy': { mode: 'rules', rules } };
+  expect(connectorsClientConfigAdapter.prepare({ connectors }, context)).toMatchObject({
+    value: { accessPolicy: { mode: 'rules', rules: [{ command: 'files' }] } },
+  });
+});
+
 describe('recommended prompts', () => {
   it('takes the first three usable candidates of a batch and makes their ids unique', () => {
     const prompts = [

@@ -1,14 +1,17 @@
 import * as z from 'zod';
 import { defineModuleAdapter } from './held-value.ts';
 
-// An unknown field could narrow a rule, so ignoring it might allow more than the organisation intends.
 const ruleSchema = z
   .strictObject({ id: z.string(), origin: z.string(), command: z.string() })
   .partial();
 
 const accessPolicySchema = z.object({
   mode: z.enum(['allow_all', 'rules', 'deny_all']),
-  rules: z.array(ruleSchema).default([]),
+  // An unknown field narrows its rule, which then allows nothing. The rest of the policy must stay in force.
+  rules: z
+    .array(z.unknown())
+    .transform((rules) => rules.flatMap((rule) => ruleSchema.safeParse(rule).data ?? []))
+    .default([]),
 });
 
 const builtinPolicySchema = z.object({
