@@ -16,16 +16,26 @@ const clockToleranceMs = 20;
 
 /**
  * Makes the command and arguments absolute where they name files relative to the home directory, which is what
- * users mean by them. A bare word is left alone, because it is more likely a program or a subcommand.
+ * users mean by them. A bare word is left alone, because it is more likely a program or a subcommand. A variable such
+ * as "./notes.txt" names a file in the working directory.
  */
-export function resolveHomePaths(config: ProgramServerConfig, home: string): ProgramServerConfig {
+export function resolveProgramPaths(
+  config: ProgramServerConfig,
+  { home, workingDirectory }: { home: string; workingDirectory: string },
+): ProgramServerConfig {
   const resolve = (text: string, pathMarker: RegExp): string => {
     if (path.isAbsolute(text) || !pathMarker.test(text)) return text;
     const file = path.resolve(home, text);
     return existsSync(file) ? file : text;
   };
   const command = resolve(config.command, /[/\\]/);
-  return { ...config, command, args: config.args?.map((argument) => resolve(argument, /[./\\]/)) };
+  const args = config.args?.map((argument) => resolve(argument, /[./\\]/));
+  // Some programs would look for the file beside their own code, where the next version replaces it.
+  const env = Object.entries(config.env ?? {}).map(([name, value]) => [
+    name,
+    value.startsWith('./') ? path.resolve(workingDirectory, value) : value,
+  ]);
+  return { ...config, command, args, env: Object.fromEntries(env) };
 }
 
 /** Returns the directories that the arguments name, resolving relative ones against `home`. */

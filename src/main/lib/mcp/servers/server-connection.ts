@@ -39,7 +39,7 @@ import {
   findNamedFiles,
   isWrittenSince,
   listArgumentDirectories,
-  resolveHomePaths,
+  resolveProgramPaths,
 } from './program-files.ts';
 import { boundResult } from './bound-result.ts';
 import { ProgramRoots } from './program-roots.ts';
@@ -207,7 +207,7 @@ async function connectProgram(
   await mkdir(workingDirectory, { recursive: true, mode: 0o700 });
   const home = homedir();
   const transport = new ProgramTransport(
-    resolveHomePaths(config, home),
+    resolveProgramPaths(config, { home, workingDirectory }),
     environment.watchdog,
     workingDirectory,
     environment.findUserPath,

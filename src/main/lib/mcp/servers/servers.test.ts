@@ -22,6 +22,7 @@ import { ApplicationClients } from './application-clients.ts';
 import { McpClientPool } from './client-pool.ts';
 import { assertMcpExecutionRequest } from './execution-scope.ts';
 import type { PoolClient } from './pool-client.ts';
+import { resolveProgramPaths } from './program-files.ts';
 import { ProgramTransport } from './program-transport.ts';
 import { throttleEvents } from './throttle.ts';
 import { RefreshBreaker } from './refresh-breaker.ts';
@@ -36,6 +37,13 @@ test('a local server gets its configured variables and the desktop but not the s
   expect(names).toContain('PATH');
   expect(names).toContain('WAYLAND_DISPLAY');
   expect(names).not.toContain('SOME_SECRET');
+});
+
+test("a variable can name a file in the connector's own folder", () => {
+  const config = { command: 'memory', env: { FILE: './memory.jsonl', MODE: '.fast' } };
+  expect(
+    resolveProgramPaths(config, { home: '/home/ann', workingDirectory: '/data/1' }).env,
+  ).toEqual({ FILE: path.resolve('/data/1/memory.jsonl'), MODE: '.fast' });
 });
 
 test('a crashed server reports its error output and is restarted by the next call', async () => {
