@@ -1,7 +1,5 @@
 import { once } from 'node:events';
-import { createReadStream } from 'node:fs';
 import path from 'node:path';
-import { text as readText } from 'node:stream/consumers';
 import {
   deserializeMessage,
   type JSONRPCMessage,
@@ -18,11 +16,8 @@ import {
 import { SupervisedProcess } from '#main/lib/system/lifecycle/child-process.ts';
 import { MessageMeter } from '#main/lib/system/message-meter.ts';
 import type { OrphanWatchdog } from '#main/lib/system/orphan-watchdog.ts';
-import { errorCode } from '#shared/errors.ts';
 import type { ProgramServerConfig } from '#shared/mcp/server-config.ts';
 import { restAfter } from './throttle.ts';
-
-const envLine = '#!/usr/bin/env ';
 
 /** What programs get besides the few variables of every system. On Linux, the desktop's let them open a browser. */
 const inheritedVariables = [
@@ -72,23 +67,7 @@ export class ProgramTransport implements Transport {
   }
 
   async start(): Promise<void> {
-    try {
-      await this.#spawn(await this.#findInterpreterPath());
-    } catch (error) {
-      const userPath = errorCode(error) === 'ENOENT' ? await this.#findUserPath?.() : undefined;
-      if (userPath === undefined) throw error;
-      await this.#spawn(userPath);
-    }
-  }
-
-  /** A script such as npx can be given by its full path although only the user's shell finds its interpreter. */
-  async #findInterpreterPath(): Promise<string | undefined> {
-    if (!(await isEnvScript(this.#config.command))) return undefined;
     const userPath = await this.#findUserPath?.();
-    return userPath && [process.env.PATH, userPath].filter(Boolean).join(path.delimiter);
-  }
-
-  async #spawn(searchPath: string | undefined): Promise<void> {
     // The connector may have been switched off while the user's shell was asked.
     if (this.#isClosed) throw new Error('The program has ended');
     const { command, args = [], env } = this.#config;
@@ -97,7 +76,8 @@ export class ProgramTransport implements Transport {
       env: resolveTlsRuntimeEnvironment({
         ...getDefaultEnvironment(),
         ...Object.fromEntries(inheritedVariables.map((name) => [name, process.env[name]])),
-        ...(searchPath !== undefined && { PATH: searchPath }),
+        // A system often has an older version of what the user has installed.
+        PATH: [userPath, process.env.PATH].filter(Boolean).join(path.delimiter),
         ...getProxyEnvironment(),
         ...env,
       }),
@@ -164,12 +144,4 @@ export class ProgramTransport implements Transport {
       this.onerror?.(error as Error);
     }
   }
-}
-
-/** Returns whether the file is a script whose interpreter is looked up on the `PATH`. */
-async function isEnvScript(file: string): Promise<boolean> {
-  if (!path.isAbsolute(file)) return false;
-  // If the file cannot be read, its start tells why.
-  const start = await readText(createReadStream(file, { end: envLine.length - 1 })).catch(() => '');
-  return start === envLine;
 }

@@ -72,17 +72,25 @@ test('a missing program gives the failed status instead of an exception', async 
   await expect(say(instance, 'echo')).rejects.toThrow('IDENTITY_CONNECTOR_NOT_CONNECTED');
 });
 
-test.each(['program', 'interpreter'])(
+test.each(['program', 'interpreter', 'other version'])(
   "finds the %s that only the user's shell knows",
   async (kind) => {
     const directory = temporaryDirectory();
+    const findUserPath = async () => [directory, process.env.PATH].join(path.delimiter);
+    if (kind === 'other version') {
+      const systemDirectory = temporaryDirectory();
+      const outdated = path.join(systemDirectory, 'diary-runtime');
+      writeFileSync(outdated, '#!/bin/sh\necho Too old >&2; exit 1', { mode: 0o755 });
+      vi.stubEnv('PATH', [systemDirectory, process.env.PATH].join(path.delimiter));
+      onTestFinished(() => void vi.unstubAllEnvs());
+    }
     symlinkSync(process.execPath, path.join(directory, 'diary-runtime'));
     const { args = [] } = echoProgram() as ProgramServerConfig;
     const script = path.join(directory, 'diary.mjs');
     const lines = ['#!/usr/bin/env diary-runtime', `import ${JSON.stringify(args[0])};`];
     writeFileSync(script, lines.join('\n'), { mode: 0o755 });
-    const config = kind === 'program' ? { command: 'diary-runtime', args } : { command: script };
-    const findUserPath = async () => `${directory}${path.delimiter}${process.env.PATH}`;
+    const config =
+      kind === 'interpreter' ? { command: script } : { command: 'diary-runtime', args };
     const transport = new ProgramTransport(config, new OrphanWatchdog(), directory, findUserPath);
     onTestFinished(() => transport.close());
     const answer = new Promise((resolve) => {
