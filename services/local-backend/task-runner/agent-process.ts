@@ -215,6 +215,7 @@ function writeSettings(
     [NUVIK_VARIABLES.systemDefaults]: write('defaults.json', JSON.stringify(model)),
     [NUVIK_VARIABLES.systemPromptFile]: write('prompt.md', systemPrompt),
     [NUVIK_VARIABLES.managedPrompt]: '1',
+    [NUVIK_VARIABLES.guardedNetwork]: '1',
     // The proxy replaces it.
     [NUVIK_VARIABLES.apiKey]: 'none',
   };

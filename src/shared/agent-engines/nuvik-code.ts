@@ -17,6 +17,8 @@ export const NUVIK_VARIABLES = {
   managedPrompt: 'NUVIK_MANAGED_SYSTEM_PROMPT',
   /** A manifest sets this to "managed-full" for a build that takes its whole prompt from the host. */
   promptProjection: 'NUVIK_PROMPT_PROJECTION',
+  /** Is "1" in a sandbox whose proxy decides which servers the program reaches. */
+  guardedNetwork: 'NUVIK_GUARDED_NETWORK',
 } as const;
 
 /**

@@ -25,6 +25,7 @@ import {
   resolveVudivadazInstallerEntrypoint,
 } from './extension-installer.ts';
 import { installPluginExtensions } from './plugin-extensions.ts';
+import { createPageFetch } from './program/fetch-page.ts';
 import { prepareVudivadazRuntimeStorage } from './runtime-storage.ts';
 import { VUDIVADAZ_RETAINED_SETTINGS_SNAPSHOT_COUNT } from './settings-files.ts';
 import { projectVudivadazAgentNames, serializeVudivadazSubAgent } from './sub-agents.ts';
@@ -254,4 +255,9 @@ describe('the program', { timeout: 60_000 }, () => {
     expect(model.requests[0]!.body).toMatch(/You are Nuvik Code.*Be brief\./);
     expect(model.requests[0]!.body).toContain('Writes the minutes');
   });
+});
+
+test('reads web pages from public servers only, whatever variables the user has set', async () => {
+  const fetchPage = createPageFetch({ NODE_USE_ENV_PROXY: '1' });
+  await expect(fetchPage('http://127.0.0.1:4000/')).rejects.toThrow('local network');
 });

@@ -6,11 +6,12 @@ import {
   publicLookup,
   refuseAddress,
 } from '#platform/sandbox-network/public-address.ts';
+import { NUVIK_VARIABLES } from '#shared/agent-engines/nuvik-code.ts';
 import { type NetworkFetch, requestUrl, toPublicFetch } from '#main/lib/network/request-options.ts';
 
 /** Returns the `fetch` for web pages, which reaches public servers only. In a sandbox, its proxy sees to that. */
 export function createPageFetch(environment: NodeJS.ProcessEnv): NetworkFetch {
-  if (environment.NODE_USE_ENV_PROXY === '1') return toPublicFetch(fetch);
+  if (environment[NUVIK_VARIABLES.guardedNetwork] === '1') return toPublicFetch(fetch);
   const dispatcher = new Agent({ connect: { lookup: publicLookup(lookup) } });
   return toPublicFetch(async (input, init) => {
     const url = requestUrl(input);
