@@ -21,7 +21,8 @@ export function getProxyEnvironment(
     ['NO_PROXY', mergeBypassValues(loopbackHosts, noProxy)],
   ];
   const lowerCase = variables.map(([name, value]) => [name.toLowerCase(), value]);
-  return Object.fromEntries([...variables, ...lowerCase]);
+  // Node.js programs ignore the other variables without this one.
+  return { ...Object.fromEntries([...variables, ...lowerCase]), NODE_USE_ENV_PROXY: '1' };
 }
 
 /** Returns a copy of the environment in which the application's proxy replaces any inherited one. */

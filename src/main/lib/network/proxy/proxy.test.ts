@@ -67,6 +67,7 @@ it('holds requests until the system proxy has been probed, then restarts the eng
     PATH: '/bin',
     https_proxy: `${proxy.url}/`,
     NO_PROXY: 'localhost,127.0.0.1,::1,.corp.test',
+    NODE_USE_ENV_PROXY: '1',
   });
 });
 
