@@ -31,6 +31,8 @@ export class PackagedCopy {
       return;
     }
     const options = ['--out', this.installation, '--version', firstVersion, '--key', this.#keyFile];
+    // The tests run after a build, and building the pages once more takes 30 s of processor time.
+    options.push('--pages', 'dist/renderer');
     const args = ['--import', 'tsx', 'scripts/package.ts', ...options];
     // The test runner's mode would lead to a development build.
     const env = { ...process.env, NODE_ENV: 'production' };

@@ -4,6 +4,7 @@
 //   --key FILE         the private key that signs releases; it is created if the file does not exist
 //   --publish FOLDER   also adds the release to this update source
 //   --installer        also writes a Debian package, which installs the copy for all users of a computer
+//   --pages FOLDER     takes the pages from an earlier build of the same sources, "dist/renderer"
 //   --notes FILE       what is new, in Markdown, for example notes.en.md; can be given for each language
 import { spawnSync } from 'node:child_process';
 import {
@@ -46,6 +47,7 @@ const { values } = parseArgs({
     key: { type: 'string' },
     publish: { type: 'string' },
     installer: { type: 'boolean', default: false },
+    pages: { type: 'string' },
     notes: { type: 'string', multiple: true, default: [] },
   },
 });
@@ -73,6 +75,7 @@ const options = {
   // Without a key of its own, a copy takes no updates.
   publicKey: values.key ? signer.publicKey : '',
   commitId: git('rev-parse', 'HEAD'),
+  pages: values.pages,
 };
 const out = path.resolve(values.out);
 const directory = path.join(out, version);

@@ -52,12 +52,14 @@ export interface VersionOptions {
   /** The key that signs the updates of this copy (PEM). */
   publicKey: string;
   commitId: string;
+  /** The folder of pages that are built already. They are the same in every version that one source gives. */
+  pages?: string;
 }
 
 /** Builds the application in a directory of its own, so that a running copy of the sources is not disturbed. */
 export function buildPackaged(
   directory: string,
-  { version, publicKey, commitId }: VersionOptions,
+  { version, publicKey, commitId, pages }: VersionOptions,
 ): void {
   for (const source of sources)
     cpSync(path.join(root, source), path.join(directory, source), { recursive: true });
@@ -70,7 +72,11 @@ export function buildPackaged(
     updatePublicKey: publicKey,
     commitId,
   };
-  const { status, stderr } = spawnSync('npm', ['run', '--silent', 'build'], {
+  if (pages) cpSync(pages, path.join(directory, 'dist/renderer'), { recursive: true });
+  const [program, ...args] = pages
+    ? [process.execPath, '--import', 'tsx', 'scripts/build-main.ts']
+    : ['npm', 'run', '--silent', 'build'];
+  const { status, stderr } = spawnSync(program!, args, {
     cwd: directory,
     env: { ...process.env, NUVIKWORK_BUILD_VALUES: JSON.stringify(values) },
     stdio: ['ignore', 'ignore', 'pipe'],
