@@ -24,7 +24,7 @@ export function findMatches(text: string, query: string): TextRange[] {
   if (words.length === 0) return [];
   const plain = removeAccents(text);
   const find = (patterns: string[]) =>
-    Array.from(plain.matchAll(new RegExp(patterns.join('|'), 'giu')), toRange);
+    Array.from(plain.matchAll(new RegExp(spellBothWays(patterns.join('|')), 'giu')), toRange);
   const matches = find(words.map(atWordStart));
   return matches.length > 0 ? matches : find(words);
 }
@@ -36,17 +36,18 @@ export function findPhrase(text: string, query: string): TextRange | undefined {
   const plain = removeAccents(text);
   // Only the scripts without spaces can change into another one in the middle of a word.
   const gap = String.raw`(?:[^\p{L}\p{N}]+|(?<=${unspaced})|(?=${unspaced}))`;
-  const find = (patterns: string[]) => new RegExp(patterns.join(gap), 'iu').exec(plain);
+  const find = (patterns: string[]) =>
+    new RegExp(spellBothWays(patterns.join(gap)), 'iu').exec(plain);
   const match = find(words.map(atWordStart)) ?? find(words);
   return match ? toRange(match) : undefined;
 }
 
 /** Returns a test for Markdown texts that show the whole query. It is made for very many texts. */
 export function createPhraseTest(query: string): (text: string) => boolean {
-  const words = toWords(query).map((word) => word.toLowerCase());
+  const words = toWords(query).map(foldLetters);
   const isPlain = /^[\p{L}\p{M}\p{N}]/u.test(words[0] ?? '');
   return (text) => {
-    const plain = removeAccents(text).toLowerCase();
+    const plain = foldLetters(text);
     // Most texts lack a word, and searching for it takes a fraction of the time of a pattern.
     if (isPlain && !words.every((word) => plain.includes(word))) return false;
     if (isPlain && words.length === 1) return true;
@@ -57,8 +58,8 @@ export function createPhraseTest(query: string): (text: string) => boolean {
 
 /** Returns whether the text contains all words of the query, in any order. */
 export function containsWords(text: string, query: string): boolean {
-  const plain = removeAccents(text).toLowerCase();
-  const words = removeAccents(query).toLowerCase().split(/\s+/).filter(Boolean);
+  const plain = foldLetters(text);
+  const words = foldLetters(query).split(/\s+/).filter(Boolean);
   return words.length > 0 && words.every((word) => plain.includes(word));
 }
 
@@ -129,6 +130,16 @@ function atWordStart(word: string): string {
 /** Keeps the length of the text, so that positions apply to the original. */
 function removeAccents(text: string): string {
   return text.replaceAll(/[\u00c0-\u024f\u1e00-\u1eff]/g, (letter) => letter.normalize('NFD')[0]!);
+}
+
+/** Has a pattern match "Straße" and "Strasse", whichever of them it names. */
+function spellBothWays(pattern: string): string {
+  return pattern.replaceAll(/ss|ß/gi, '(?:ss|ß)');
+}
+
+/** Returns what remains of the text when case, accents and the two spellings of "ß" make no difference. */
+function foldLetters(text: string): string {
+  return removeAccents(text).toLowerCase().replaceAll('ß', 'ss');
 }
 
 function toRange(match: RegExpExecArray): TextRange {

@@ -169,6 +169,8 @@ it.each([
   ['a line break', 'the first\nsecond', 'first second'],
   ['Russian capitals', 'Привет, Анна', 'привет'],
   ['accents', 'Übersicht, Été 2026', 'ubersicht, été'],
+  ['"ß" for "ss"', 'Die Wasserstraße ist gesperrt', 'wasserstrasse'],
+  ['"ss" for "ß"', 'Die Wasserstrasse ist gesperrt', 'Wasserstraße'],
   ['a typographic apostrophe', 'don’t forget', "don't forget"],
   ['text after a NUL that a command printed', 'one\0two\nThe end is zanzibar.', 'zanzibar'],
 ])('finds %s in the conversation as well as in all tasks', (_name, text, query) => {

@@ -31,19 +31,39 @@ export function toIndexQuery(query: string, findTerms: TermLookup): string | und
   if (words.length === 0) return undefined;
   return words
     .slice(0, maxWords)
-    .map((word) => toAlternatives(word, findTerms) ?? toPhrase(word))
+    .map((word) => {
+      const spellings = spellBothWays(word);
+      return toAlternatives(spellings, findTerms) ?? anyOf(spellings.map(toPhrase));
+    })
     .join(' AND ');
 }
 
 /**
- * Names the terms that begin with the word. For a prefix, SQLite first merges all entries of these terms; for a list of
+ * Names the terms that begin with one of the spellings. For a prefix, SQLite first merges all entries of these terms; for a list of
  * terms it yields the newest entry at once, which is 20 times faster for a frequent word.
  */
-function toAlternatives(word: string, findTerms: TermLookup): string | undefined {
-  if (word.length < minPrefixLength || !/^[a-z0-9]+$/i.test(word)) return undefined;
-  const terms = findTerms(word.toLowerCase());
-  if (!terms || terms.length === 0) return undefined;
-  return `(${terms.map((term) => `"${term}"`).join(' OR ')})`;
+function toAlternatives(spellings: readonly string[], findTerms: TermLookup): string | undefined {
+  const terms: string[] = [];
+  for (const word of spellings) {
+    if (word.length < minPrefixLength || !/^[a-z0-9ß]+$/i.test(word)) return undefined;
+    const found = findTerms(word.toLowerCase());
+    if (!found) return undefined;
+    terms.push(...found);
+  }
+  return terms.length > 0 ? anyOf(terms.map((term) => `"${term}"`)) : undefined;
+}
+
+const anyOf = (terms: readonly string[]): string => `(${terms.join(' OR ')})`;
+
+/** Returns the ways to write the word with "ss" and "ß": "Wasserstrasse" is found as "Wasserstraße". */
+function spellBothWays(word: string): string[] {
+  const [first = '', ...others] = word.split(/ss|ß/i);
+  // Each further place doubles the spellings.
+  if (others.length > 3) return [word];
+  return others.reduce(
+    (starts, part) => starts.flatMap((start) => [`${start}ss${part}`, `${start}ß${part}`]),
+    [first],
+  );
 }
 
 function toPhrase(word: string): string {
