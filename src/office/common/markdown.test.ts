@@ -40,6 +40,11 @@ test.each([
     ['center', 'center', undefined],
   ],
   ['<center>Cut here</center>\n\nEnd', ['center', undefined]],
+  [
+    '<div align="center">\n\n## Costs\n\nIn euros\n\n<div>Later</div>',
+    ['center', undefined, undefined],
+  ],
+  ['<p align="right">Ann **Hart**\n\nEnd', ['right', undefined]],
 ])('%j aligns its text, and not what follows', async (markdown, alignments) => {
   const blocks = await parseMarkdown(markdown);
   expect(blocks.map((block) => isText(block) && block.align)).toEqual(alignments);

@@ -40,18 +40,21 @@ export function simplifyMarkdown(root: Mdast.Root): void {
     notes.set(identifier, mark);
     return mark;
   };
-  // A tag can align the text beside it, and everything up to its end further below.
-  let aligned: { tag: string; align: Alignment } | undefined;
+  // A tag can align the text beside it, and everything up to its end further below. One without an end aligns one block.
+  let aligned: { align: Alignment; end?: Mdast.Html } | undefined;
+  const tags = listTags(root);
   const simplify = (parent: Mdast.Parents): void => {
     const open: string[] = [];
     const simplified = parent.children.flatMap((node): Mdast.RootContent[] => {
       if (node.type === 'html') {
         const [, center, tag = center, align = center] = alignedTag.exec(node.value) ?? [];
-        if (tag && align) aligned = { tag, align: align.toLowerCase() as Alignment };
-        else if (aligned && node.value.startsWith(`</${aligned.tag}`)) aligned = undefined;
+        if (tag && align)
+          aligned = { align: align.toLowerCase() as Alignment, end: findEnd(node, tags) };
+        else if (aligned?.end === node) aligned = undefined;
         return replaceTag(node.value, open);
       }
       if (aligned) parent.data = { ...parent.data, align: aligned.align };
+      if (!aligned?.end && !('children' in node)) aligned = undefined;
       if (node.type === 'footnoteReference') return [toText(markOf(node.identifier))];
       if ('children' in node) simplify(node);
       if (node.type === 'footnoteDefinition') {
@@ -72,13 +75,34 @@ export function simplifyMarkdown(root: Mdast.Root): void {
   simplify(root);
 }
 
+function listTags(node: Mdast.Nodes): Mdast.Html[] {
+  if (node.type === 'html') return [node];
+  return 'children' in node ? node.children.flatMap(listTags) : [];
+}
+
+/** Returns the tag that ends what `start` begins, if there is one. */
+function findEnd(start: Mdast.Html, tags: readonly Mdast.Html[]): Mdast.Html | undefined {
+  const { name } = readTag(start.value);
+  let depth = 0;
+  return tags.slice(tags.indexOf(start)).find(({ value }) => {
+    const tag = readTag(value);
+    if (tag.name === name) depth += tag.isEnd ? -1 : 1;
+    return depth === 0;
+  });
+}
+
+function readTag(html: string): { name: string; isEnd: boolean } {
+  const [, slash, name = ''] = /^<(\/?)([a-z][a-z\d]*)/i.exec(html.toLowerCase()) ?? [];
+  return { name, isEnd: slash === '/' };
+}
+
 /** Updates the list of open tags. Only a line break remains of the tag itself. */
 function replaceTag(html: string, open: string[]): Mdast.RootContent[] {
-  const [, slash, name = ''] = /^<(\/?)([a-z][a-z\d]*)/i.exec(html.toLowerCase()) ?? [];
+  const { name, isEnd } = readTag(html);
   if (contentTags.test(name))
     throw new InputError(`<${name}> cannot be written here. Use Markdown for it, or leave it out.`);
   if (name === 'br') return [{ type: 'break' }];
-  if (!slash) open.push(name);
+  if (!isEnd) open.push(name);
   else if (open.includes(name)) open.splice(open.lastIndexOf(name), 1);
   return [];
 }
