@@ -350,6 +350,19 @@ test('text on a letterhead has space between its paragraphs', async (context) =>
   );
 });
 
+test('a table on a letterhead has its colour', async (context) => {
+  const { run, write, readParts } = setUp(context);
+  const name = new docx.TextRun({ text: 'Acme', color: '7A1F3D' });
+  const headers = {
+    default: new docx.Header({ children: [new docx.Paragraph({ children: [name] })] }),
+  };
+  const empty = new docx.Document({ sections: [{ headers, children: [new docx.Paragraph('')] }] });
+  write('letterhead.docx', await docx.Packer.toBuffer(empty));
+  const markdown = '| Item | Price |\n|---|---|\n| Rent | 900 |';
+  await run('edit letterhead.docx --to letter.docx', [{ op: 'insert', markdown }]);
+  expect(readParts('letter.docx')['word/document.xml']).toMatch(/<w:shd [^>]*w:fill="7A1F3D"/);
+});
+
 test('a place in a template can stay empty, which leaves no gap, or get several lines', async (context) => {
   const { run } = setUp(context);
   await run('create a.docx', 'Acme\n\n«Contact»\n\n**«Street» «City»**\n\nDear «Contact»');

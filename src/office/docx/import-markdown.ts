@@ -18,7 +18,7 @@ import { findDefinitions, listContent, type WordDocument } from './word-document
 /** Renders Markdown as blocks for an existing document. They use its styles wherever it has matching ones. */
 export async function importMarkdown(target: WordDocument, markdown: string): Promise<Element[]> {
   const archive = await createDocument(await parseMarkdown(markdown), {
-    accent: colors.accent,
+    accent: findAccent(target),
     paper: [getTextWidth(target) + 2 * marginPoints, parsePaper()[1]],
     target: target.body.textContent?.trim() ? 'text' : 'letterhead',
   });
@@ -34,6 +34,32 @@ export async function importMarkdown(target: WordDocument, markdown: string): Pr
   return blocks;
 }
 
+/** Returns the colour of the letterhead, or of the headings, if white text is legible on it. */
+function findAccent(target: WordDocument): string {
+  const { archive, part } = target;
+  const heading = children(findDefinitions(target, 'styles'), 'w:style').find(
+    (style) => nameOf(style) === 'heading 1',
+  );
+  const margins = archive.related(part, 'header', 'footer').map((name) => archive.xml(name));
+  const used = [...margins, heading].flatMap((root) =>
+    descendants(root, 'w:color', 'w:shd', 'w:top', 'w:bottom', 'a:srgbClr').map(
+      (element) =>
+        attribute(element, 'w:fill') ?? attribute(element, 'w:val') ?? attribute(element, 'val'),
+    ),
+  );
+  return used.find((color) => color && isDarkColor(color)) ?? colors.accent;
+}
+
+/** Returns whether a colour, given as RRGGBB, is no grey and dark enough for white text. */
+function isDarkColor(color: string): boolean {
+  if (!/^[\da-f]{6}$/i.test(color)) return false;
+  const [red, green, blue] = Buffer.from(color, 'hex') as unknown as [number, number, number];
+  const isGrey = Math.max(red, green, blue) - Math.min(red, green, blue) < 40;
+  return !isGrey && 0.3 * red + 0.59 * green + 0.11 * blue < 150;
+}
+
+const nameOf = (style: Element) => attribute(child(style, 'w:name'), 'w:val')?.toLowerCase();
+
 function getTextWidth({ body }: WordDocument): number {
   const read = (element: string, name: string) =>
     Number(attribute(child(body, 'w:sectPr', element), name));
@@ -43,7 +69,6 @@ function getTextWidth({ body }: WordDocument): number {
 
 /** Matches styles by name, because their ids depend on the language of the program that wrote the file. */
 function importStyles(references: Element[], source: PartRef, target: WordDocument): void {
-  const nameOf = (style: Element) => attribute(child(style, 'w:name'), 'w:val')?.toLowerCase();
   const offered = children(findDefinitions(source, 'styles'), 'w:style');
   for (const reference of references) {
     const id = attribute(reference, 'w:val');
