@@ -5,12 +5,20 @@ import type { Output } from '../common/command-line.ts';
 import { colors, estimateWidth, fonts } from '../common/theme.ts';
 import { OfficePackage } from '../ooxml/office-package.ts';
 import { attribute, stripControls } from '../ooxml/xml.ts';
-import { cellAddress, columnLetters, columnNumber } from './address.ts';
+import { cellAddress, columnLetters, columnNumber, parseArea } from './address.ts';
 import { readCsv } from './csv.ts';
 import { chartFields, pictureFields } from './drawings.ts';
 import { editWorkbook, type Operation, setWidth } from './edit.ts';
-import { type Entry, entrySchema, interpret, readAmount, sheetNameSchema } from './entry.ts';
-import type { Sheet } from './sheet.ts';
+import {
+  describeSheetName,
+  type Entry,
+  entrySchema,
+  interpret,
+  readAmount,
+  sheetNameSchema,
+  toSheetName,
+} from './entry.ts';
+import type { Cell, Sheet } from './sheet.ts';
 import { formatFields } from './styles.ts';
 import { Workbook } from './workbook.ts';
 
@@ -57,12 +65,12 @@ const solid = (color: string): ExcelJS.Fill => ({
 export async function createWorkbook(plans: SheetPlan[], accent: string): Promise<Output> {
   const draft = new ExcelJS.Workbook();
   const operations: Operation[][] = [];
-  const csvNotes: string[] = [];
+  const ownNotes: string[] = [];
   for (const plan of plans) {
     const { rows, notes } = plan.rows ? { rows: plan.rows, notes: [] } : await readCsv(plan.csv!);
-    csvNotes.push(...notes);
-    const formulas = writeSheet(draft.addWorksheet(plan.name), plan, rows, accent);
-    const sheet = plan.name;
+    ownNotes.push(...describeSheetName(plan.name), ...notes);
+    const sheet = toSheetName(plan.name);
+    const formulas = writeSheet(draft.addWorksheet(sheet), plan, rows, accent);
     operations.push(
       formulas,
       plan.formats.map((format) => ({ op: 'format', sheet, ...format })),
@@ -73,13 +81,16 @@ export async function createWorkbook(plans: SheetPlan[], accent: string): Promis
   const archive = new OfficePackage(Buffer.from(await draft.xlsx.writeBuffer()));
   const workbook = new Workbook(archive);
   const finish = () => {
-    for (const [index, plan] of plans.entries()) makeRoomForResults(workbook.sheets[index]!, plan);
+    for (const [index, plan] of plans.entries()) {
+      makeRoomForResults(workbook.sheets[index]!, plan);
+      alignTextResults(workbook, workbook.sheets[index]!, plan);
+    }
   };
   const { content, notes = [] } = await editWorkbook(workbook, operations.flat(), {
     accent,
     finish,
   });
-  return { content, notes: [...csvNotes, ...notes] };
+  return { content, notes: [...ownNotes, ...notes] };
 }
 
 /** Widens the columns in which formulas give texts, which are known only after the calculation. */
@@ -93,6 +104,23 @@ function makeRoomForResults(sheet: Sheet, { columns }: SheetPlan): void {
   for (const [column, width] of needed) {
     const current = Number(attribute(sheet.findColumn(column), 'width'));
     if (width > current) setWidth(sheet, columnLetters(column), width);
+  }
+}
+
+/** Aligns the columns in which formulas give only texts as those with written texts. */
+function alignTextResults({ styles }: Workbook, sheet: Sheet, { formats }: SheetPlan): void {
+  const cells: Cell[][] = [];
+  for (const cell of sheet.listCells()) (cells[cell.column] ??= []).push(cell);
+  const isChosen = (column: number) =>
+    formats.some(({ range, align }) => {
+      const { left, right } = parseArea(range);
+      return align && left <= column && column <= right;
+    });
+  for (const [column, [header, ...others] = []] of cells.entries()) {
+    const results = others.filter(({ formula, value }) => formula && value !== '');
+    const isText = results.length > 0 && results.every(({ value }) => typeof value === 'string');
+    if (!isText || isChosen(column)) continue;
+    for (const cell of [header!, ...others]) styles.apply(cell, { align: 'left', indent: 1 });
   }
 }
 

@@ -11,9 +11,20 @@ export type Entry = z.infer<typeof entrySchema>;
 export const sheetNameSchema = z
   .string()
   .regex(
-    /^(?!')[^\\/?*[\]:]{1,31}(?<!')$/,
-    'A sheet name has up to 31 characters, and none of \\ / ? * [ ] :',
+    /^(?!')[^]{1,31}(?<!')$/,
+    'A sheet name has up to 31 characters, and no apostrophe at its ends.',
   );
+
+/** Returns the name without the characters that Excel refuses. */
+export const toSheetName = (name: string): string => name.replaceAll(/[\\/?*[\]:]/g, '-');
+
+/** Says what a sheet is called, if that is not the wanted name. */
+export const describeSheetName = (name: string): string[] =>
+  toSheetName(name) === name
+    ? []
+    : [
+        `The sheet "${name}" is called "${toSheetName(name)}", because Excel allows no \\ / ? * [ ] :`,
+      ];
 
 type Content = { formula: string } | { value: Entry; format?: string; isDate?: boolean };
 
@@ -52,7 +63,9 @@ export function readAmount(
 }
 
 /** Excel reports a whole file as damaged if one formula is malformed. */
-function checkFormula(formula: string): string {
+function checkFormula(entered: string): string {
+  // "Jan:Mar" stands for several sheets, and "[" begins the name of another workbook.
+  const formula = entered.replaceAll(/'[^'[\]]+'!/g, (name) => name.replaceAll(/[\\/?*]/g, '-'));
   try {
     // Table columns are valid, although they are not calculated here.
     if (!formula.includes('[')) parseFormula(formula);

@@ -41,7 +41,7 @@ export const formatFields = {
   wrap: z.boolean().optional(),
 };
 
-type Format = z.infer<z.ZodObject<typeof formatFields>>;
+type Format = z.infer<z.ZodObject<typeof formatFields>> & { indent?: number };
 
 /** The cell formats of a workbook. Existing ones never change, because other cells share them. */
 export class Styles {
@@ -134,7 +134,10 @@ export class Styles {
     cell.element.setAttribute('s', String(this.#derived.get(key)));
   }
 
-  #derive(base: Element, { format, bold, color: textColor, fill, align, wrap }: Format): number {
+  #derive(
+    base: Element,
+    { format, bold, color: textColor, fill, align, indent, wrap }: Format,
+  ): number {
     const derived = clone(base);
     const use = (name: string, flag: string, id: number) => {
       derived.setAttribute(name, String(id));
@@ -152,6 +155,7 @@ export class Styles {
         child(derived, 'alignment') ??
         insertInOrder(derived, build(base, '<alignment/>'), ['protection', 'extLst']);
       if (align) alignment.setAttribute('horizontal', align);
+      if (indent !== undefined) alignment.setAttribute('indent', String(indent));
       if (wrap !== undefined) alignment.setAttribute('wrapText', wrap ? '1' : '0');
       derived.setAttribute('applyAlignment', '1');
     }

@@ -17,6 +17,7 @@ import {
   remove,
 } from '../ooxml/xml.ts';
 import { type Area, maxColumn, maxRow, parseArea, unquoteSheetName } from './address.ts';
+import { describeSheetName, toSheetName } from './entry.ts';
 import { Calculator } from './formulas/calculator.ts';
 import { lacksValue, Sheet } from './sheet.ts';
 import { readPlainRow, readPlainString, readRow, readString } from './stored-rows.ts';
@@ -122,7 +123,8 @@ export class Workbook {
   }
 
   findSheet(name: string): Sheet | undefined {
-    return this.sheets.find((sheet) => sheet.name.toLowerCase() === name.toLowerCase());
+    const toKey = (text: string) => toSheetName(text).toLowerCase();
+    return this.sheets.find((sheet) => toKey(sheet.name) === toKey(name));
   }
 
   /** Returns the sheets that a reference names, such as "Jan" or "Jan:Mar". */
@@ -173,8 +175,10 @@ export class Workbook {
     return reloaded;
   }
 
-  addSheet(name: string): void {
+  addSheet(wanted: string): void {
+    const name = toSheetName(wanted);
     if (this.findSheet(name)) throw new InputError(`The sheet "${name}" exists already.`);
+    this.notes.push(...describeSheetName(wanted));
     const xml =
       `<worksheet xmlns="${namespaces['']}"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>` +
       '<dimension ref="A1"/><sheetFormatPr defaultRowHeight="15"/><sheetData/>' +

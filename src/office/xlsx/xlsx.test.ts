@@ -584,3 +584,33 @@ test('a total of several currencies is reported, and one for each is not', async
   expect(await add('=SUM(B2:B4)')).toContain('A!B5 adds up GBP and EUR: give each currency');
   expect(await add('=SUMIFS(B2:B4,C2:C4,"GBP")')).toBe('Saved a.xlsx');
 });
+
+test('characters that Excel refuses in the name of a sheet are replaced, also where formulas name it', async (context) => {
+  const { run, readParts } = setUp(context);
+  const sheets = [
+    { name: 'Plan/Ist', rows: [['Sum'], [4]] },
+    { name: 'B', rows: [['Double'], ["='Plan/Ist'!A2*2"]] },
+  ];
+  const said = 'The sheet "Plan/Ist" is called "Plan-Ist", because Excel allows no';
+  expect(await run('create a.xlsx', { sheets })).toContain(said);
+  expect(readParts('a.xlsx')['xl/worksheets/sheet2.xml']).toMatch(/Plan-Ist'!A2\*2<\/f><v>8</);
+  const add = { op: 'addSheet', name: 'Q1?' };
+  const set = { op: 'set', sheet: 'Q1?', at: 'A1', rows: [[1]] };
+  expect(await run('edit a.xlsx', [add, set])).toContain('is called "Q1-"');
+});
+
+test('a column is aligned as what its formulas give', async (context) => {
+  const { run, locate } = setUp(context);
+  const rows = [
+    ['Item', 'State', 'Rest', 'Chosen'],
+    ['Rent', '=IF(1>0,"paid","open")', '=IF(1>0,"",5)', '=A2'],
+    ['Tea', '=IF(1>2,"paid","open")', '=2+3', '=A3'],
+  ];
+  const formats = [{ range: 'D1:D3', align: 'center' }];
+  await run('create a.xlsx', { sheets: [{ name: 'A', rows, formats }] });
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'))).getWorksheet('A')!;
+  const alignments = ['A3', 'B1', 'B3', 'C1', 'C3', 'D3'].map(
+    (address) => sheet.getCell(address).alignment.horizontal,
+  );
+  expect(alignments).toEqual(['left', 'left', 'left', 'right', 'right', 'center']);
+});
