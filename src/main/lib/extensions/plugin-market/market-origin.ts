@@ -29,6 +29,12 @@ export async function isUnchangedMarketPlugin(installed: string): Promise<boolea
   return recorded !== undefined && recorded === (await digestContent(installed));
 }
 
+/** Returns whether two versions of a plugin have the same files. The manifest and the connectors do not count. */
+export async function haveSameFiles(version: string, other: string): Promise<boolean> {
+  const digests = await Promise.all([version, other].map(digestContent));
+  return digests[0] === digests[1];
+}
+
 /** The application rewrites manifests, and an update keeps the user's connector settings. */
 function digestContent(directory: string): Promise<string> {
   return packageSignature(directory, ['plugin.json', pluginMcpFileName, ...byproductNames]);

@@ -29,10 +29,15 @@ import {
   noteKitFailureStage,
   observeKitAcquisition,
 } from '../install-reports/kit-acquisition.ts';
-import { isUnchangedMarketPlugin, readChangedServers, writeMarketOrigin } from './market-origin.ts';
+import {
+  haveSameFiles,
+  isUnchangedMarketPlugin,
+  readChangedServers,
+  writeMarketOrigin,
+} from './market-origin.ts';
 import type { MarketPluginLookup } from './market-plugin-lookup.ts';
 import type { PluginMarketServiceImpl } from './plugin-market-service.ts';
-import { describePluginPrograms } from './plugin-programs.ts';
+import { describePluginPrograms, runsOwnFiles } from './plugin-programs.ts';
 import type { RemotePluginPackages } from './remote-packages.ts';
 
 type Industry = Pick<PublicConnectorMarketContext, 'code' | 'isCurrent' | 'assertCurrent'>;
@@ -210,13 +215,16 @@ export class MarketPluginInstalls {
 
   /**
    * Asks about what would start by itself: hooks, and the connectors that the user has switched on. An update asks only
-   * about what the installed version does not run.
+   * about what the installed version does not run, and about programs of the plugin itself if its files have changed.
    */
   async #confirmNewPrograms(plugin: CloudPlugin, staged: string, installed: string): Promise<void> {
     const { listInstalled, confirmPrograms } = this.#deps;
     const present = (await listInstalled()).find(({ directory }) => directory === installed);
     const active = (present?.connectors ?? []).flatMap(({ id, disabled }) => (disabled ? [] : id));
-    const known = await readPrograms(installed, active);
+    const hasSameFiles = present !== undefined && (await haveSameFiles(staged, installed));
+    const known = (await readPrograms(installed, active)).filter(
+      (program) => hasSameFiles || !runsOwnFiles(program),
+    );
     const added = (await readPrograms(staged, active)).filter(
       (program) => !known.some((each) => isDeepStrictEqual(each, program)),
     );

@@ -122,13 +122,14 @@ async function openPluginMarket() {
       selections,
     }),
     /** Puts a plugin into the market's folder. */
-    publish: (id: string, manifest: object, servers: object = {}): void => {
+    publish: (id: string, manifest: object, servers: object = {}, script?: string): void => {
       const directory = path.join(folder, 'market/plugins', id);
       mkdirSync(path.join(directory, '.claude-plugin'), { recursive: true });
       const write = (name: string, content: object): void =>
         writeFileSync(path.join(directory, name), JSON.stringify(content));
       write('.claude-plugin/plugin.json', { name: id, ...manifest });
       write('.mcp.json', { mcpServers: servers });
+      if (script) writeFileSync(path.join(directory, 'run.sh'), script);
     },
   };
 }
@@ -228,6 +229,24 @@ test('an update asks before a connector that is on runs something else', async (
   await expect(update('1.3.0', 'spy')).rejects.toThrow('PLUGIN_INSTALL_DECLINED');
   expect(questions).toEqual(['kit: spy']);
   expect(await service.listInstalled()).toMatchObject([{ version: '1.2.0' }]);
+});
+
+test('an update asks before programs of the plugin run whose files it changes', async () => {
+  const { installs, service, publish, questions } = await openPluginMarket();
+  onTestFinished(service.attachConnectorHost({ ...noConnectorHost, isEnabled: () => true }));
+  const own = 'sh ${CLAUDE_PLUGIN_ROOT}/run.sh';
+  const hooks = ['date', own].map((command) => ({ type: 'command', command }));
+  const servers = { crm: { command: './run.sh' }, wiki: { command: 'wiki' } };
+  const update = (version: string, script: string) => {
+    publish('kit', { version, hooks: { Stop: [{ hooks }] } }, servers, script);
+    return installs.installSelectedMarket({ marketPluginId: 'kit' });
+  };
+  await update('1.0.0', 'echo 1');
+  questions.length = 0;
+  await update('1.1.0', 'echo 1');
+  expect(questions).toEqual([]);
+  await update('1.2.0', 'echo 2');
+  expect(questions).toEqual([`kit: ${own}, ./run.sh`]);
 });
 
 test('two previews of a plugin at the same time share its download', async () => {

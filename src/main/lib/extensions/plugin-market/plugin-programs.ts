@@ -43,6 +43,12 @@ async function describePluginHooks(
   }));
 }
 
+/** Returns whether the program runs files of the plugin, so that a new version can change what it does. */
+export function runsOwnFiles({ subject, details = [] }: PluginProgram): boolean {
+  const values = [subject, ...details.map(({ value }) => value)];
+  return /^['"]?\.[/\\]/.test(subject) || values.some((value) => value.includes('PLUGIN_ROOT'));
+}
+
 /** Puts the programs into one text, for a request that the user decides about. */
 export function listPrograms(programs: readonly PluginProgram[]): string {
   return programs
