@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { expect, onTestFinished, test } from 'vitest';
 import { silentLogger } from '#shared/logger.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -6,11 +7,12 @@ import type { InstalledApp } from '../host/installed-app.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
 import { connectAppSurfaces } from './app-surfaces.ts';
 
-test('an application cannot open its window again and again after the user has closed it', async () => {
+function openSurfaces(ids: readonly string[]) {
   const pixels = { width: 320, height: 400 };
   const size = { initial: pixels, minimum: pixels, maximum: pixels };
-  const capabilities = { views: [{ id: 'list' }], surfaces: [{ id: 'clock', view: 'list', size }] };
-  const app = { appId: 'app', installationId: 'one', manifest: { capabilities } };
+  const declared = ids.map((id) => ({ id, view: 'list', size }));
+  const capabilities = { views: [{ id: 'list' }], surfaces: declared };
+  const app = { appId: randomUUID(), installationId: 'one', manifest: { capabilities } };
   const bounds = { x: 0, y: 0, width: 1920, height: 1080 };
   const opened: (() => void)[] = [];
   const surfaces = connectAppSurfaces({
@@ -35,12 +37,24 @@ test('an application cannot open its window again and again after the user has c
   });
   onTestFinished(() => surfaces.dispose());
   const context = { identity: { role: 'app', workerId: 'main' } } as unknown as CapabilityContext;
-  const show = async () =>
-    surfaces.serve(app as unknown as InstalledApp, 'show', { id: 'clock' }, context);
+  const show = async (id: string) =>
+    surfaces.serve(app as unknown as InstalledApp, 'show', { id }, context);
+  return { show, opened };
+}
+
+test('an application cannot open its window again and again after the user has closed it', async () => {
+  const { show, opened } = openSurfaces(['clock']);
   for (let count = 0; count < 5; count += 1) {
-    await show();
+    await show('clock');
     opened.at(-1)!();
   }
-  await expect(show()).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
+  await expect(show('clock')).rejects.toMatchObject({ code: 'INVALID_REQUEST' });
+  expect(opened).toHaveLength(5);
+});
+
+test('an application cannot open many windows at once', async () => {
+  const ids = Array.from({ length: 64 }, (_, index) => `clock-${index}`);
+  const { show, opened } = openSurfaces(ids);
+  await Promise.allSettled(ids.map(show));
   expect(opened).toHaveLength(5);
 });

@@ -73,13 +73,13 @@ export function connectAppSurfaces(deps: Deps): {
   readonly serve: AppCapability;
   readonly dispose: AsyncDispose;
 } {
-  let surfaces: AppSurfaces | undefined;
+  let surfaces: Promise<AppSurfaces> | undefined;
   return {
     async serve(app, ...call) {
-      surfaces ??= await AppSurfaces.open(deps);
-      return surfaces.serve(app, ...call);
+      surfaces ??= AppSurfaces.open(deps);
+      return (await surfaces).serve(app, ...call);
     },
-    dispose: async () => surfaces?.dispose(),
+    dispose: async () => (await surfaces)?.dispose(),
   };
 }
 

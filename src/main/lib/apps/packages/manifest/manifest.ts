@@ -46,7 +46,8 @@ export function classifyManifestFormat(rawManifest: unknown): NkappFormat {
 const maxNameLength = 120;
 const maxDisplayNameLength = 80;
 const maxDescriptionLength = 4096;
-const maxSurfaces = 64;
+/** All of them can float over the desktop at once. */
+const maxSurfaces = 4;
 
 interface ManifestContext {
   readonly packageFiles: ReadonlySet<string>;

@@ -5,29 +5,35 @@ const pauseMs = 30_000;
 
 /** The applications that have a dialog of the system open. */
 const asking = new Set<string>();
-/** When the latest interruptions by each application have ended. */
-const endedAt = new Map<string, readonly number[]>();
+/** The latest interruptions by each application. Those that go on have no end yet. */
+const interruptions = new Map<string, readonly { endedAt?: number }[]>();
 
 /**
- * Shows something for an application that the user has to deal with first. Throws after some of them in a row, because the
- * user needs time to close the application.
+ * Shows something for an application that the user has to deal with first. Throws after some of them in a row, or at once,
+ * because the user needs time to close the application.
  */
 export async function interruptUser<Answer>(
   appId: string,
   show: () => Promise<Answer>,
 ): Promise<Answer> {
   const startedAt = Date.now();
-  const [first = 0, ...others] = endedAt.get(appId) ?? [];
-  if (others.length + 1 === maxInARow && startedAt - first < pauseMs) {
+  const latest = (interruptions.get(appId) ?? []).filter(
+    ({ endedAt = startedAt }) => startedAt - endedAt < pauseMs,
+  );
+  if (latest.length >= maxInARow) {
     throw new AgentCapabilityError('INVALID_REQUEST', 'The application asks too much of the user');
   }
+  const own: { endedAt?: number } = {};
+  interruptions.set(appId, [...latest, own]);
   try {
     return await show();
   } finally {
     const now = Date.now();
-    // The user could do nothing else in the meantime.
-    const earlier = (endedAt.get(appId) ?? []).map((at) => Math.min(at + now - startedAt, now));
-    endedAt.set(appId, [...earlier, now].slice(-maxInARow));
+    own.endedAt = now;
+    for (const earlier of latest) {
+      // The user could do nothing else in the meantime.
+      if (earlier.endedAt) earlier.endedAt = Math.min(earlier.endedAt + now - startedAt, now);
+    }
   }
 }
 
@@ -38,7 +44,7 @@ export async function askForApp<Answer>(
 ): Promise<Answer> {
   const answer = await interruptUser(appId, ask);
   // Somebody who agrees wants to go on, for example with the next connector.
-  if (answer) endedAt.delete(appId);
+  if (answer) interruptions.delete(appId);
   return answer;
 }
 
