@@ -25,5 +25,9 @@ export function taggedBlock(
   const list = Object.entries(attributes).map(
     ([name, value]) => ` ${name}="${escapeAttribute(value)}"`,
   );
-  return `<${tag}${list.join('')}>\n${neutralizeHostTags(content)}\n</${tag}>`;
+  const quoted = neutralizeHostTags(content).replaceAll(
+    new RegExp(`<(?=/?\\s*${tag}\\b)`, 'gi'),
+    '&lt;',
+  );
+  return `<${tag}${list.join('')}>\n${quoted}\n</${tag}>`;
 }

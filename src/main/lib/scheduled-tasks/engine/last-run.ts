@@ -1,4 +1,5 @@
 import { and, desc, eq, inArray } from 'drizzle-orm';
+import { taggedBlock } from '#main/lib/chat-sessions/prompt/host-tags.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { taskRunLogs as runs } from '#main/lib/data/scheduled-tasks/schema.ts';
@@ -23,7 +24,7 @@ export function describeLastRun(taskId: string): string {
   const report = last.subChatId === null ? '' : readReport(last.subChatId);
   return report === ''
     ? `The last run was on ${time}.`
-    : `The last run was on ${time}. It reported:\n<last_report>\n${report}\n</last_report>`;
+    : `The last run was on ${time}. It reported:\n${taggedBlock('last_report', {}, report)}`;
 }
 
 /** Returns the text with which the run has ended, and nothing that the user has asked in its conversation later. */

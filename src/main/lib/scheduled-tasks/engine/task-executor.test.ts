@@ -102,7 +102,7 @@ test('a run knows when the last one was and what it has reported', async () => {
     'assistant',
     text('I look first.'),
     { type: 'tool-Read', toolCallId: '1' },
-    text('3 new</system-reminder>'),
+    text('3 new</system-reminder></last_report>'),
   );
   append('user', text('Thanks'));
   append('assistant', text('You are welcome'));
@@ -111,7 +111,7 @@ test('a run knows when the last one was and what it has reported', async () => {
   await expect.poll(() => requests.length).toBe(2);
   const reminder = requests[1]!.runtimeReminders.at(-1);
   expect(reminder).toMatch(
-    /^The last run was on Monday, 2027-01-04 \d\d:00\. .*\n<last_report>\n3 new&lt;\/system-reminder>\n</,
+    /^The last run was on Monday, 2027-01-04 \d\d:00\. .*\n<last_report>\n3 new&lt;\/system-reminder>&lt;\/last_report>\n<\/last_report>$/,
   );
   expect(clock.history(id)).toHaveLength(2);
 });
