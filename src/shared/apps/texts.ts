@@ -149,8 +149,8 @@ export const pageTexts = {
     zh: '这会替换“{name}”{version} 版，并可读取您在其中保存的内容。',
   },
   'apps.install.hasNamesake': {
-    en: 'You have another app with this name. This one does not replace it, and its questions will look the same.',
-    zh: '您已有一个同名应用。此应用不会替换它，而两者的询问看起来会相同。',
+    en: 'You have another app with this name. This one does not replace it.',
+    zh: '您已有一个同名应用。此应用不会替换它。',
   },
   'apps.install.findsData': {
     en: 'You have removed an app with the same id and kept what you had stored there. This app can read it.',

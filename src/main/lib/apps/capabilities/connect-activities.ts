@@ -3,13 +3,13 @@ import { agentTurnEventStream } from '#main/lib/chat-sessions/turn-events/agent-
 import { startedByApp } from '#main/lib/data/chats/core/chat-fields.ts';
 import { ChatFields } from '#main/lib/data/chats/core/define-chat-field.ts';
 import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
-import { getLanguage, t } from '#main/lib/desktop/language.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import { getDesktopPresence } from '#main/lib/desktop-presence/desktop-presence.ts';
 import { getQuickPickTasks } from '#main/lib/desktop-presence/quick-pick/create-task.ts';
-import { nameOfApp } from '#shared/apps/app-name.ts';
 import { embeddedAppMessage } from '#shared/messages/foreign-messages.ts';
 import type { InstalledApp } from '../host/installed-app.ts';
 import { type HostIdentityLease, runWithHostIdentityLease } from '../identity/host-identity.ts';
+import { nameInstalledApp } from '../views/app-catalogs.ts';
 import { showAppDialog } from '../views/operations/app-dialogs.ts';
 import { AgentActivityTaskService } from './agent-activities.ts';
 
@@ -21,7 +21,7 @@ export function connectActivities(lease: HostIdentityLease): AgentActivityTaskSe
         getQuickPickTasks().createQuickPickTask(prompt, {
           userMessageId,
           ...(app && {
-            fields: new ChatFields().set(startedByApp, nameOfApp(app.manifest, getLanguage())),
+            fields: new ChatFields().set(startedByApp, nameInstalledApp(app.appId, app.manifest)),
             userMessageMetadata: embeddedAppMessage,
           }),
           ...(attachments.length > 0 && {
@@ -44,7 +44,7 @@ export function connectActivities(lease: HostIdentityLease): AgentActivityTaskSe
 function confirmTask({ appId, manifest }: InstalledApp, prompt: string): Promise<boolean> {
   return showAppDialog(appId, () =>
     askInDialog({
-      title: t('apps.activities.title', { name: nameOfApp(manifest, getLanguage()) }),
+      title: t('apps.activities.title', { name: nameInstalledApp(appId, manifest) }),
       text: t('apps.activities.text'),
       request: { subject: prompt },
       action: t('apps.schedules.allow'),

@@ -16,7 +16,6 @@ import type {
 import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
 import type { InvocationTarget } from '#platform/app-runtime/protocol.ts';
 import { AppRuntimeError, type SessionReference } from '#shared/apps/errors.ts';
-import { nameOfApp } from '#shared/apps/app-name.ts';
 import type { AppView } from '#shared/apps/manifest.ts';
 import { AppStructureError } from '#shared/apps/structure.ts';
 import type { AppTool } from '#shared/apps/tool-catalog.ts';
@@ -27,6 +26,7 @@ import { resolveTrustedPackageRoot } from '../packages/package-files.ts';
 import { isA2uiToolMetadata } from '../packages/manifest/tool-metadata.ts';
 import { renderCsp } from '../packages/manifest/view-security.ts';
 import type { InvokeOptions } from '../runtime/app-runtime.ts';
+import { nameInstalledApp } from '../views/app-catalogs.ts';
 import {
   type AppRuntimeDescription,
   type InstalledApp,
@@ -211,7 +211,7 @@ export class AppDeskComponentRuntime {
       // The worker is confined, so a tool that says that it only reads can at most change the application's own data. A
       // view that reaches servers could pass on what the tool was given.
       hasTrustedAnnotations: !this.#reachesServers(),
-      getTitle: () => nameOfApp(manifest, getLanguage()),
+      getTitle: () => nameInstalledApp(appId, manifest),
       getToolTitle: (toolName) => {
         const title = tools.find(({ name }) => name === toolName)?.displayName;
         return getLanguage().startsWith('zh') ? title?.zh : title?.en;

@@ -17,6 +17,7 @@ import {
   toAppPackageManagement,
 } from '../host/package-management.ts';
 import { verifyPackageOrigin } from '../packages/signatures/device-origin.ts';
+import { nameInstalledApp } from '../views/app-catalogs.ts';
 import { connectAppsHost } from './apps-platform.ts';
 import type { AppsHost } from './identity-apps.ts';
 import { getNkappAdmission } from './platform-gate.ts';
@@ -47,7 +48,7 @@ export function connectInstalledApps({
 }: InstalledApps): Dispose {
   const nameOf = (appId: string): string => {
     const app = lifecycle.managementSnapshot.items.find((item) => item.appId === appId);
-    return app ? nameOfApp(app, getLanguage()) : appId;
+    return app ? nameInstalledApp(appId, app) : appId;
   };
   const packages = new NkappPackageManagementService({
     stagingRoot: path.join(root, 'nkapps-staging'),

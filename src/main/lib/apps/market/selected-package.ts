@@ -1,5 +1,5 @@
 import { getLanguage } from '#main/lib/desktop/language.ts';
-import { type NamedApp, nameOfApp } from '#shared/apps/app-name.ts';
+import { nameOfApp } from '#shared/apps/app-name.ts';
 import type { ReplacedApp } from '#shared/apps/describe-replaced.ts';
 import type { SelectedAppPackage } from '#shared/apps/installed-apps.ts';
 import type { PackageInspection } from '../packages/inspect.ts';
@@ -9,6 +9,7 @@ import type {
   PackageCaller,
   StagedPackage,
 } from '../packages/management/package-management.ts';
+import { hasNamesake } from '../views/app-catalogs.ts';
 import type { OperationResult } from './app-operations.ts';
 import { AppsError } from './public-error.ts';
 
@@ -49,25 +50,14 @@ export function findReplaced(
   findsData: boolean,
 ): ReplacedApp {
   const installed = items.find((app) => app.appId === manifest.id);
-  const name = readableName(manifest);
-  const hasNamesake = items.some((app) => app.appId !== manifest.id && readableName(app) === name);
   return {
     ...(findsData && { findsData }),
-    ...(hasNamesake && { hasNamesake }),
+    ...(hasNamesake(manifest.id, manifest, items) && { hasNamesake: true }),
     ...(installed && {
       installedVersion: installed.version,
       installedName: nameOfApp(installed, getLanguage()),
     }),
   };
-}
-
-/** Returns what users take for the same name. */
-function readableName(app: NamedApp): string {
-  return nameOfApp(app, getLanguage())
-    .normalize('NFKC')
-    .toLowerCase()
-    .replaceAll(/\s+/g, ' ')
-    .trim();
 }
 
 /** Installs a chosen package if it still replaces what the user was told. */

@@ -1,4 +1,6 @@
+import { getLanguage } from '#main/lib/desktop/language.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { type NamedApp, nameOfApp } from '#shared/apps/app-name.ts';
 import type { AppCatalogSnapshot, AppSidebarEntry, InstalledAppEntry } from '#shared/apps/views.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { Emitter } from '#shared/async/emitter.ts';
@@ -38,6 +40,31 @@ export class NkappSidebarCatalog extends AppCatalog<AppSidebarEntry> {}
 export const nkappSidebarCatalog = new NkappSidebarCatalog();
 /** The applications that the identity has installed. */
 export const nkappInstalledDeskComponentCatalog = new AppCatalog<InstalledAppEntry>();
+
+/** Names an installed application in a question. Its id tells it from another one whose name looks the same. */
+export function nameInstalledApp(appId: string, app: NamedApp): string {
+  const name = nameOfApp(app, getLanguage());
+  const { entries } = nkappInstalledDeskComponentCatalog.read();
+  return hasNamesake(appId, app, entries) ? `${name} (${appId})` : name;
+}
+
+/** Returns whether users would take another application for this one by its name. */
+export function hasNamesake(
+  appId: string,
+  app: NamedApp,
+  others: readonly (NamedApp & { readonly appId: string })[],
+): boolean {
+  const name = readableName(app);
+  return others.some((other) => other.appId !== appId && readableName(other) === name);
+}
+
+function readableName(app: NamedApp): string {
+  return nameOfApp(app, getLanguage())
+    .normalize('NFKC')
+    .toLowerCase()
+    .replaceAll(/\s+/g, ' ')
+    .trim();
+}
 
 /** A window shows its tabs again before the applications have started. */
 const startTimeoutMs = 25_000;

@@ -1,5 +1,3 @@
-import { getLanguage } from '#main/lib/desktop/language.ts';
-import { nameOfApp } from '#shared/apps/app-name.ts';
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -12,6 +10,7 @@ import { type AgentPolicyDeps, registerAgentPolicies } from '../policy/agent-pol
 import { connectAgentPresentation } from '../presentation/connect-presentation.ts';
 import { recordUserTurns } from '../presentation/user-turns.ts';
 import { connectTaskSessions } from '../sessions/tasks/connect-tasks.ts';
+import { nameInstalledApp } from '../../views/app-catalogs.ts';
 import type { AgentDeps } from './environment.ts';
 import type { OpenAgents } from './open-agents.ts';
 
@@ -40,7 +39,7 @@ export function connectTurns(
     },
     nameApp(appId) {
       const app = host.findInstalled(appId);
-      return app ? nameOfApp(app.manifest, getLanguage()) : appId;
+      return app ? nameInstalledApp(appId, app.manifest) : appId;
     },
     provideContext: (request) => open().access.provideAssistantAgentContext(request),
     reportConnectorFailure: (...failure) => open().owner.reportConnectorFailure(...failure),
