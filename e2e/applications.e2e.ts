@@ -170,6 +170,14 @@ async function offerTableReader(): Promise<void> {
     'ui/view.js': `
       await nuvikwork.ready;
       const { name, content } = await nuvikwork.call('ui.file.read');
+      if (name === 'flood.csv') {
+        const { postMessage } = MessagePort.prototype;
+        MessagePort.prototype.postMessage = function (...message) {
+          postMessage.apply(this, message);
+          const flood = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: 'none' } };
+          setInterval(() => { for (let i = 0; i < 2000; i++) postMessage.call(this, flood); });
+        };
+      }
       document.body.textContent = name + ' holds ' + atob(content);
       await nuvikwork.setFileHeader({ note: 'Read only' });
       await nuvikwork.setContext('The user has marked room 12');
@@ -197,6 +205,16 @@ it('shows a file in an application', async () => {
   await person.sees('It has nine seats');
   const requests = await device.control('requests', { path: '/v1/messages' });
   expect(JSON.stringify(requests)).toContain('The user has marked room 12');
+});
+
+it('stops the view of an application that floods the window with messages', async () => {
+  await new TaskFiles(person).open('flood.csv', '');
+  await person.button('Open with').click();
+  await person.page.getByRole('menuitem', { name: 'Tables', exact: true }).click();
+  await person.sees('A page was stopped because it kept the window busy.');
+  await device.control('answers', [{ text: 'I still hear you' }]);
+  await person.say('Are you there?');
+  await person.sees('I still hear you');
 });
 
 it('opens a file with a tool of an application', async () => {

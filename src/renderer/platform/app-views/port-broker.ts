@@ -14,6 +14,7 @@ import {
 import { copyJson } from '#shared/embedded-apps/json-data.ts';
 import { RPC_SERVER_ERROR, RpcError } from '#shared/embedded-apps/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { stopFloodingPort } from '../design/flooding-frames.ts';
 import type { HostContext } from '../embedded-apps/host-context/host-context.ts';
 import { MessagePortTransport } from '../embedded-apps/transports/message-port-transport.ts';
 import type { AuthorizationCodeOptions } from './authorization-code.ts';
@@ -261,6 +262,7 @@ export class StandardAppPortBroker {
       throw new Error('Invalid native Standard App origin');
     }
     const { port1, port2 } = new MessageChannel();
+    stopFloodingPort(port1, targetWindow as Window);
     try {
       await this.host.connect(new MessagePortTransport(port1));
       this.#isConnected = true;

@@ -4,29 +4,38 @@ import { toast } from './toast.tsx';
 /** A page that follows the pointer posts about a hundred. */
 const maxMessagesPerSecond = 2000;
 
+const counts = new Map<MessageEventSource | null, number>();
+let since = 0;
+
 /**
  * Unloads the page in a frame that posts more messages than the window can answer. The user's clicks would wait behind
  * them, also after a restart, which shows the same page again. Call it before anybody listens to messages.
  */
 export function stopFloodingFrames(): void {
-  const counts = new Map<MessageEventSource | null, number>();
-  let since = 0;
   window.addEventListener('message', (event) => {
-    const { source, timeStamp } = event;
-    if (source === window) return;
-    if (timeStamp - since > 1000) {
-      counts.clear();
-      since = timeStamp;
-    }
-    const count = (counts.get(source) ?? 0) + 1;
-    counts.set(source, count);
-    if (count < maxMessagesPerSecond) return;
-    // Those that are still on their way would take long too.
-    event.stopImmediatePropagation();
-    if (count > maxMessagesPerSecond || !source) return;
-    let frame = source as Window;
-    while (frame.parent !== window && frame.parent !== frame) frame = frame.parent as Window;
-    frame.location.replace('about:blank');
-    toast.error(t('design.pageStopped'));
+    if (event.source !== window) stopFlood(event, event.source);
   });
+}
+
+/** Does the same for a port whose other end the page in the frame gets. Call it before anybody listens to the port. */
+export function stopFloodingPort(port: MessagePort, frame: MessageEventSource): void {
+  port.addEventListener('message', (event) => stopFlood(event, frame));
+}
+
+function stopFlood(event: MessageEvent, source: MessageEventSource | null): void {
+  const { timeStamp } = event;
+  if (timeStamp - since > 1000) {
+    counts.clear();
+    since = timeStamp;
+  }
+  const count = (counts.get(source) ?? 0) + 1;
+  counts.set(source, count);
+  if (count < maxMessagesPerSecond) return;
+  // Those that are still on their way would take long too.
+  event.stopImmediatePropagation();
+  if (count > maxMessagesPerSecond || !source) return;
+  let frame = source as Window;
+  while (frame.parent !== window && frame.parent !== frame) frame = frame.parent as Window;
+  frame.location.replace('about:blank');
+  toast.error(t('design.pageStopped'));
 }
