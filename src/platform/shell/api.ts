@@ -354,6 +354,8 @@ export interface Sender {
   readonly address: string;
   /** False once the document has unloaded. */
   readonly isCurrent: boolean;
+  /** The size of what was sent to the document and has not reached it yet. */
+  readonly waitingBytes: number;
 }
 
 /**

@@ -30,6 +30,10 @@ export class PageDocument implements Sender {
     return this.#isCurrent;
   }
 
+  get waitingBytes(): number {
+    return this.#socket?.bufferedAmount ?? 0;
+  }
+
   get isConnected(): boolean {
     return this.#socket !== undefined;
   }

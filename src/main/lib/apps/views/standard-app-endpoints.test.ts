@@ -206,6 +206,13 @@ describe.runIf(obstacle === undefined)('the endpoint of a view', () => {
     expect(view!.signal.aborted).toBe(true);
   });
 
+  test('closes if its application says more than the page can take', async () => {
+    const { call, owner, pushes } = await showView();
+    Object.assign(owner, { waitingBytes: 2 ** 30 });
+    await call('add', { by: 1 });
+    await eventually(() => pushes).toMatchObject([{ kind: 'closed' }]);
+  });
+
   test('ends with its document, its page and its installation', async () => {
     const { forgotten, ...view } = await showView();
     const { app, call, document, endpoints, frameNavigated, open, owner, pushes, send } = view;

@@ -28,7 +28,10 @@ import type { NkappViewMountRegistry } from './view-mounts.ts';
 import type { UiRoute, ViewUiBridge } from './view-ui-bridge.ts';
 
 /** The page that has registered a document. */
-export type EndpointOwner = Pick<Sender, 'window' | 'page' | 'documentId' | 'isCurrent'>;
+export type EndpointOwner = Pick<
+  Sender,
+  'window' | 'page' | 'documentId' | 'isCurrent' | 'waitingBytes'
+>;
 
 type AuthorizationMessage = Extract<AppViewMessage, { kind: `authorization-code${string}` }>;
 
@@ -71,6 +74,9 @@ interface Endpoint {
   document: AppViewDocument;
   bindingId?: string;
 }
+
+/** More would fill the memory of the application, until the page loses its connection. */
+const maxWaitingBytes = 64 << 20;
 
 const revoked = (message: string) => capabilityError('CAPABILITY_REVOKED', message);
 
@@ -218,9 +224,11 @@ export class StandardAppEndpoints {
     return this.#require(owner, identity, documentId).pushes.on(listener);
   }
 
-  /** Delivers what a bridge tells one of its routes. */
+  /** Delivers what a bridge tells one of its routes. Closes the view if its application says more than the page can take. */
   push({ routeId }: Pick<UiRoute, 'routeId'>, push: AppViewPush): void {
-    this.#endpoints.get(routeId)?.pushes.emit(push);
+    const endpoint = this.#endpoints.get(routeId);
+    if (endpoint && endpoint.owner.waitingBytes > maxWaitingBytes) this.release(routeId);
+    else endpoint?.pushes.emit(push);
   }
 
   /** Answers a page's request for a document. Failures are answers too. */

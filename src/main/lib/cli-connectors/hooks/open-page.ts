@@ -35,6 +35,7 @@ function senderOf(window: ShellWindow): Sender {
     page,
     documentId: '',
     address: page.address,
+    waitingBytes: 0,
     get isCurrent() {
       return isCurrent;
     },
