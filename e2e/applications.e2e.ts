@@ -214,7 +214,7 @@ it('stops the view of an application that floods the window with messages', asyn
   await person.sees('A page was stopped because it kept the window busy.');
   await device.control('answers', [{ text: 'I still hear you' }]);
   await person.say('Are you there?');
-  await person.sees('I still hear you');
+  await expect.poll(() => person.page.getByText('I still hear you').count()).toBeGreaterThan(0);
 });
 
 it('opens a file with a tool of an application', async () => {

@@ -210,7 +210,7 @@ describe.runIf(obstacle === undefined)('the endpoint of a view', () => {
     const { call, owner, pushes } = await showView();
     Object.assign(owner, { waitingBytes: 2 ** 30 });
     await call('add', { by: 1 });
-    await eventually(() => pushes).toMatchObject([{ kind: 'closed' }]);
+    await expect.poll(() => pushes).toMatchObject([{ kind: 'closed' }]);
   });
 
   test('ends with its document, its page and its installation', async () => {
