@@ -89,6 +89,17 @@ export interface TurnPolicy {
   workbench?: { vadavorId: string; revision?: string };
 }
 
+/**
+ * Returns whether a guest or an application has asked for the turn or learns what the agent finds out. Whatever the owner
+ * keeps outside the conversation needs an approval there.
+ */
+export function isForOthers({
+  requester,
+  application,
+}: Pick<TurnPolicy, 'requester' | 'application'>): boolean {
+  return requester === 'guest' || requester === 'application' || application !== undefined;
+}
+
 /** The policy of a desktop turn that no feature has restricted or extended. */
 export const DEFAULT_TURN_POLICY: TurnPolicy = {
   chatType: 'task',

@@ -10,7 +10,7 @@ import { createDeliveringPresentTool } from './present-files/channel-delivery.ts
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { isFileDeleteProtectionEnabled } from '#main/lib/security/security-settings.ts';
-import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { isForOthers, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { HookCallback } from '#platform/agent-sdk/hooks.ts';
 import type { QueryOptions } from '#platform/agent-sdk/options.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
@@ -98,6 +98,7 @@ export function getAgentToolOptions(
       return shellExecutionService.executeTracked(subChatId, {
         ...request,
         environment: environment === 'sandbox' ? 'vzx' : environment,
+        isForOthers: isForOthers(getPolicy()),
         env: { ...request.env, ...env },
       });
     },

@@ -14,7 +14,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { withProxyEnvironment } from '#main/lib/network/proxy/proxy-environment.ts';
 import { getTlsBaselineProcessEnvironment } from '#main/lib/network/tls-environment.ts';
 import { errorMessage } from '#shared/errors.ts';
-import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { isForOthers, type TurnPolicy } from '#shared/chat-session/turn-policy.ts';
 import type { AppEdition } from '#shared/profile/app-edition.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { buildNuvikWorkGatewayEnv } from '../gateway-environment.ts';
@@ -49,14 +49,14 @@ export async function buildEngineProcessEnv(): Promise<Environment> {
 }
 
 /** Returns what the agent's commands add to this process's environment, such as the login shell's `PATH`. */
-export async function getCommandEnvironment({
-  requester,
-}: Pick<TurnPolicy, 'requester'>): ReturnType<typeof getGatewayEnvironment> {
+export async function getCommandEnvironment(
+  policy: TurnPolicy,
+): ReturnType<typeof getGatewayEnvironment> {
   const composer = createComposer();
   const [base, gateway] = await Promise.all([
     composer.buildSdkBaseEnvAsync(),
-    // A command can print its variables in any form, and guests would get the owner's account with them.
-    requester === 'guest' ? noGateway : getGatewayEnvironment(),
+    // A command can print its variables in any form, and others would get the owner's account with them.
+    isForOthers(policy) ? noGateway : getGatewayEnvironment(),
   ]);
   const { PATH, NODE_EXTRA_CA_CERTS } = composer.composeDovriAgentSdkRuntimeEnv(base).env;
   const { caCertPem } = AppProfile.agent.modelGateway() ?? {};

@@ -29,7 +29,7 @@ import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
 import { redactProtectedSecrets } from '#main/lib/security/vault/vault.ts';
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
-import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
+import { DEFAULT_TURN_POLICY, isForOthers } from '#shared/chat-session/turn-policy.ts';
 import { commandDirectory } from '../registry/relay-protocol.ts';
 import { resolveVzxSdkSessionTempDirectory } from './access/runtime-paths.ts';
 import type { AskUser, SandboxQuestion } from './ask-user.ts';
@@ -136,10 +136,9 @@ export class SandboxConversations {
     return this.#turns.get(subChatId)?.policy.requester === 'guest';
   }
 
-  /** Returns whether somebody else than the owner learns what the agent finds out in the conversation's latest turn. */
+  /** Returns whether the conversation's latest turn is for somebody else than the owner. */
   isForOthers(subChatId: string): boolean {
-    const { application } = this.#turns.get(subChatId)?.policy ?? DEFAULT_TURN_POLICY;
-    return this.isForGuest(subChatId) || application !== undefined;
+    return isForOthers(this.#turns.get(subChatId)?.policy ?? DEFAULT_TURN_POLICY);
   }
 
   /** Asks whoever answers the approvals of the conversation's latest turn, or the owner if there is a warning. */

@@ -14,6 +14,8 @@ export interface ShellExecutionRequest extends Omit<ShellRequest, 'onOutput'> {
   executionId?: string;
   /** The environment that the turn began with. Defaults to "local". */
   environment?: ShellExecutionEnvironment;
+  /** True if somebody else than the owner can learn what the command prints. */
+  isForOthers?: boolean;
   /** The directory that the tool call names. */
   dirPath?: string;
   managedPythonDirectory?: string;
@@ -39,7 +41,7 @@ export interface PreparedCommand {
 }
 
 /** Holds a wrapped command and everything that a sandbox needs to confine it. */
-export interface LaunchRequest extends ShellRequest {
+export interface LaunchRequest extends ShellRequest, Pick<ShellExecutionRequest, 'isForOthers'> {
   subChatId: string;
   executionId: string;
   environment: ShellExecutionEnvironment;

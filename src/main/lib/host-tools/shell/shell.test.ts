@@ -291,6 +291,13 @@ test("commands do not inherit the application's own variables", () => {
   expect(buildShellEnvironment({}, 'win32')).toEqual({ PYTHONUTF8: '1' });
 });
 
+test('a command of somebody else than the owner sees none of the logins in their variables', async () => {
+  const { run } = openShell({ DATABASE_URL: 'postgres://ann:madeup@db', LANG: 'C' });
+  const show = 'echo "${DATABASE_URL-none} $LANG"';
+  expect((await run(show)).output).toBe('postgres://ann:madeup@db C');
+  expect((await run(show, { isForOthers: true })).output).toBe('none C');
+});
+
 test.runIf(process.platform === 'linux')('the arguments of no process hold a command', async () => {
   const { run } = openShell();
   const { output } = await run(

@@ -9,6 +9,7 @@ import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { untilAborted } from '#shared/async/abort.ts';
 import { waitAtMost } from '#shared/async/deadline.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
+import { isForOthers } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -254,12 +255,9 @@ function toListedTool(entry: Pick<CatalogEntry, 'adaptorToolName' | 'tool'>): To
   return { name: entry.adaptorToolName, title, description, inputSchema, annotations };
 }
 
-/**
- * Nobody is asked about a resource, as they are about a tool. So neither a guest nor an application, which gets its
- * agent's answers, has any from the owner's connectors.
- */
+/** Nobody is asked about a resource, as they are about a tool. So others get none from the owner's connectors. */
 function mayReadResources({ agent: { policy } }: CapabilityContext): boolean {
-  return policy.requester !== 'guest' && policy.application === undefined;
+  return !isForOthers(policy);
 }
 
 function assertMayReadResources(context: CapabilityContext): void {

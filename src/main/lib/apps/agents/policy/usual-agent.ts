@@ -3,7 +3,7 @@ import type { TurnExtensions } from '#main/lib/chat-sessions/turns/turn-extensio
 import { activeSkillDirectoryStore } from '#main/lib/extensions/skills/active-skill-directories.ts';
 import { readNamedSkillMd, skillDocumentPath } from '#main/lib/extensions/skills/skill-document.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
-import type { TurnPolicy } from '#shared/chat-session/turn-policy.ts';
+import { isForOthers } from '#shared/chat-session/turn-policy.ts';
 import { createAppServerName } from '../../constants.ts';
 import type { ManagedSkills, PublicSkill } from '../../host/app-skill-store.ts';
 import type { ManagementItem } from '../../packages/lifecycle/catalogs.ts';
@@ -20,9 +20,6 @@ interface Deps {
     appId: string,
   ) => Promise<readonly Pick<PublicSkill, 'id' | 'sourceDir'>[]>;
 }
-
-const isUsual = ({ application, requester }: TurnPolicy): boolean =>
-  application === undefined && requester !== 'guest' && requester !== 'application';
 
 /** Tells the user's own agent what the installed applications are for, and gives it their skills. */
 export function registerUsualAgent(
@@ -47,13 +44,13 @@ export function registerUsualAgent(
   };
   const disposals = [
     policies.register((policy) => {
-      const apps = isUsual(policy) ? listEnabled() : [];
+      const apps = isForOthers(policy) ? [] : listEnabled();
       if (apps.length === 0) return policy;
       const section = describeApps(apps);
       return { ...policy, systemPromptAppend: [...policy.systemPromptAppend, section] };
     }),
     plugins.register(({ subChatId, policy }) => async () => {
-      if (!isUsual(policy)) return { plugins: [], errorCount: 0 };
+      if (isForOthers(policy)) return { plugins: [], errorCount: 0 };
       // An application that is just being updated must not cost the others their skills.
       const loaded = await Promise.allSettled(
         listEnabled().map(async ({ appId }) => {

@@ -183,6 +183,10 @@ test('the broker runs a listed program, but not one that the agent could have wr
   );
   expect(output).toMatch(/^host a b\|\n4\n.*app is not a program that the user lets run/);
   expect(exitCode).toBe(126);
+  output = '';
+  const asGuest = { ...request, command: 'app "a b"', isForOthers: true };
+  await routing.run(asGuest as unknown as SandboxRequest, runPlainShellCommand);
+  expect(output).not.toContain('host');
   expect(routing.resolveHostProgramBackgroundCommand('app &', 'a')).toBe('app ');
 });
 

@@ -50,7 +50,8 @@ export class HostProgramRouting {
     request: SandboxRequest,
     launch: (request: SandboxRequest) => ReturnType<ShellLauncher>,
   ): Promise<LaunchResult> {
-    const routes = this.#findRoutes();
+    // The programs use the owner's logins.
+    const routes = request.isForOthers ? undefined : this.#findRoutes();
     if (!routes) return launch(request);
     const { platform, entries, isHostProgram } = routes;
     const relay = path.join(getSandboxResourceDirectory(), 'vzx-host-program-relay');

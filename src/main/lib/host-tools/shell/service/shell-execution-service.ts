@@ -15,7 +15,11 @@ import { createOutputCollector } from '../output-collector.ts';
 import { quietPowerShellCalls } from '../powershell-calls.ts';
 import { createPreparationRunner } from './preparation.ts';
 import { prepareCommandExecutionEnvironment } from '../command-environment.ts';
-import { buildShellEnvironment, stripSensitiveKeys } from '../shell-environment.ts';
+import {
+  buildShellEnvironment,
+  keepHarmlessVariables,
+  stripSensitiveKeys,
+} from '../shell-environment.ts';
 import {
   type AttributeCommand,
   cannotRunExitCode,
@@ -136,7 +140,7 @@ export class ShellExecutionService {
   ): Promise<ShellExecutionResult> {
     const { command, cwd, signal, dirPath, inBackground, parentToolUseId, onRawOutput } = request;
     const { executionId = randomUUID(), environment = 'local' } = request;
-    const { description, suspendTimeLimit } = request;
+    const { description, suspendTimeLimit, isForOthers } = request;
     const { platform = process.platform } = this.#deps;
     const runtimes = await waitUntimed(request, async () => this.#findRuntimes?.(request));
     await request.prepareExecution?.();
@@ -157,6 +161,7 @@ export class ShellExecutionService {
       agentCommand: command,
       workspace: shell.home,
       dirPath,
+      isForOthers,
       isStillAuthorized,
     };
     const env = this.#buildVariables(request, runtimes);
@@ -201,9 +206,7 @@ export class ShellExecutionService {
     runtimes?: CommandRuntimes,
   ): Record<string, string> {
     const { command, env, managedPythonDirectory = runtimes?.managedPythonDirectory } = request;
-    const inherited = this.#deps.environment();
-    // The sandbox hides the user's keys in files, so it must not show those in variables.
-    const base = request.environment === 'vzx' ? stripSensitiveKeys(inherited) : inherited;
+    const base = restrict(this.#deps.environment(), request);
     const prepared = prepareCommandExecutionEnvironment(base, env);
     const environment = runtimes?.extend(prepared) ?? prepared;
     const installsForUser =
@@ -290,6 +293,15 @@ export class ShellExecutionService {
     this.#shells.set(subChatId, shells.set(agent, shell));
     return shell;
   }
+}
+
+function restrict(
+  variables: Record<string, string>,
+  { environment, isForOthers }: Pick<ShellExecutionRequest, 'environment' | 'isForOthers'>,
+): Record<string, string> {
+  if (isForOthers) return keepHarmlessVariables(variables);
+  // The sandbox hides the user's keys in files, so it must not show those in variables.
+  return environment === 'vzx' ? stripSensitiveKeys(variables) : variables;
 }
 
 /** An earlier command may have exported a path of its own, so the relay's entries are added last. */

@@ -144,6 +144,7 @@ function startHostProgram(
   const target = findRealFile(frame.imagePath);
   if (
     !target ||
+    request.isForOthers ||
     !deps.isHostProgram(target) ||
     getPathAccess(request.policy, target) === 'readwrite'
   )
