@@ -3,6 +3,7 @@ import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { silentLogger } from '#shared/logger.ts';
+import { createTestConversation } from '#test/conversation.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { channelChanges } from '../identity/loaded-channels.ts';
@@ -185,7 +186,7 @@ test('a pairing ends only with the platform’s consent, and its chat then needs
   expect(status()).toEqual({ needsPairing: true, isPaired: false });
 });
 
-test('removing a person ends what the agent does for them, and what waits', async () => {
+test('removing a person ends what the agent does for them, also in tasks of its own, and what waits', async () => {
   const fixture = await openPairedChannel();
   const { chat, services } = fixture;
   const { pairingManager, pairingRemoval } = services;
@@ -195,7 +196,7 @@ test('removing a person ends what the agent does for them, and what waits', asyn
   ];
   // The names of the conversations are asked for, too.
   const slow = { text: 'Done.', wait: 60_000 };
-  chat.account.backend.models.arrange(Array.from({ length: 8 }, () => slow));
+  chat.account.backend.models.arrange(Array.from({ length: 16 }, () => slow));
   for (const { sender, conversationId } of people) {
     const key = `direct:${sender.id}`;
     chat.asUser(() =>
@@ -205,14 +206,28 @@ test('removing a person ends what the agent does for them, and what waits', asyn
       await fixture.deliver({ text, sender, conversationId });
     }
   }
-  expect(chat.sessions.getRunningTaskIds()).toHaveLength(2);
+  const listRunning = () => chat.sessions.getRunningTaskIds();
+  expect(listRunning()).toHaveLength(2);
+  await chat.asUser(async () => {
+    for (const subChatId of listRunning()) {
+      const { chatId: startedByChatId, identityScope } = chat.sessions.getRunningTurn(subChatId)!;
+      const ext = JSON.stringify({ startedByChatId, startedForGuest: true });
+      const task = createTestConversation({ ext, identityKey: identityScope.identityKey });
+      for (const prompt of ['long work', 'next']) {
+        await chat.submitter.submit({ ...task, source: 'mcp', prompt });
+      }
+    }
+  });
+  expect(listRunning()).toHaveLength(4);
   const ann = chat
     .asUser(() => pairingManager.listPairings())
     .find((row) => row.subjectName === 'Ann');
   expect(await chat.asUser(() => pairingRemoval.unpair(ann!.id))).toEqual({ success: true });
-  await expect.poll(() => chat.sessions.getRunningTaskIds()).toHaveLength(1);
+  await expect.poll(listRunning).toHaveLength(2);
   const waiting = chat.asUser(() => turnInputRepository.getQueueCounts());
-  expect(waiting).toEqual([{ subChatId: chat.sessions.getRunningTaskIds()[0], count: 1 }]);
+  const rest = listRunning().map((subChatId) => ({ subChatId, count: 1 }));
+  expect(waiting).toHaveLength(2);
+  expect(waiting).toEqual(expect.arrayContaining(rest));
 });
 
 test('removing a person ends the commands that the agent has left running for them', async () => {
