@@ -9,6 +9,9 @@ interface DetachedRuntime {
   tasks: BackgroundTasks;
 }
 
+/** After any other, the conversation goes on, and so do the commands that others have started there. */
+const endingReasons = ['subchat-cleanup', 'sub-chat-deleted', 'identity-switch', 'shutdown'];
+
 /**
  * Keeps the background commands of runtimes that another policy has replaced. They go on, and the next runtime of whoever
  * has started them takes them over: nobody else may read or end them.
@@ -20,8 +23,25 @@ export class DetachedTasks {
     this.#runtimes = [...this.#runtimes, runtime];
   }
 
+  list(): readonly DetachedRuntime[] {
+    return this.#runtimes;
+  }
+
   take(subChatId: string, requester: TurnRequester): BackgroundTasks[] {
-    return this.#remove((each) => each.subChatId === subChatId && each.requester === requester);
+    const starter = starterOf(requester);
+    return this.#remove(
+      (each) => each.subChatId === subChatId && starterOf(each.requester) === starter,
+    );
+  }
+
+  /** Stops the conversation's tasks if it is closed for a reason that ends it. */
+  async endConversation(subChatId: string, reason: string): Promise<void> {
+    if (endingReasons.includes(reason)) await this.stop((each) => each.subChatId === subChatId);
+  }
+
+  /** Stops the guests' tasks in the conversations that `isClosed` selects. */
+  endForGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
+    return this.stop(({ subChatId, requester }) => requester === 'guest' && isClosed(subChatId));
   }
 
   /** Stops the tasks of the runtimes that `isEnded` selects. */
@@ -34,4 +54,9 @@ export class DetachedTasks {
     this.#runtimes = this.#runtimes.filter((each) => !removed.includes(each));
     return removed.map(({ tasks }) => tasks);
   }
+}
+
+/** The owner goes on where a schedule has stopped. */
+function starterOf(requester: TurnRequester): TurnRequester {
+  return requester === 'schedule' ? 'owner' : requester;
 }

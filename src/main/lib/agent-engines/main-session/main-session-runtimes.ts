@@ -36,13 +36,6 @@ interface MainSessionRuntimesOptions extends RuntimeEnvironment {
 }
 
 const closeTimeoutMs = 10_000;
-/** The conversation goes on, and so do the commands that others have started there. */
-const passingReasons: readonly CloseReason[] = [
-  'user-cancel',
-  'legacy-session-migration',
-  'remote-idle-reclaim',
-  'idle',
-];
 
 /** Manages one runtime per conversation and keeps it open between turns. */
 export class MainSessionRuntimes {
@@ -162,8 +155,7 @@ export class MainSessionRuntimes {
     const status = await this.#waitForEnd(async () => {
       await start?.ended;
       await this.#runtimes.get(subChatId)?.runtime.close();
-      if (passingReasons.includes(reason)) return;
-      await this.#detachedTasks.stop((each) => each.subChatId === subChatId);
+      await this.#detachedTasks.endConversation(subChatId, reason);
     });
     const log = conversationLogger(this.#options.log, subChatId);
     log.info('Main session runtime closed', { reason, status });
@@ -200,6 +192,15 @@ export class MainSessionRuntimes {
       subChatIds.map((subChatId) => this.closeMainSessionQueryRuntime(subChatId, reason)),
     );
     if (reason === 'shutdown') await this.#detachedTasks.stop(() => true);
+  }
+
+  async closeMainSessionsOfGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
+    const ofGuests = [...this.#runtimes].filter(
+      ([subChatId, { requester }]) => requester === 'guest' && isClosed(subChatId),
+    );
+    const subChatIds = ofGuests.map(([subChatId]) => subChatId);
+    await this.closeMainSessionRuntimeSet('user-cancel', subChatIds);
+    await this.#detachedTasks.endForGuests(isClosed);
   }
 
   /** Closes the runtimes of every identity except the given one. */

@@ -94,6 +94,10 @@ export class EngineModeEngine implements TurnEngine {
     }
   }
 
+  releaseGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
+    return this.#runtimes.releaseGuests(isClosed);
+  }
+
   async releaseAll(
     reason: 'shutdown' | 'identity-switch',
     except?: LocalIdentityScope,

@@ -7,6 +7,7 @@ import type { EngineSession } from '#main/lib/agent-engines/events/engine-sessio
 import type { RuntimeLease } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
 import type { SessionRoute } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import type { ContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
+import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type {
   RuntimeEventEnvelopeSequencer,
@@ -21,6 +22,7 @@ export interface EngineRuntime {
   readonly scope: RuntimeScope;
   readonly chatId: string;
   readonly identityScope: LocalIdentityScope;
+  readonly requester: TurnRequester;
   readonly cwd: string;
   readonly model: SessionRoute;
   /** Digests of the settings that the runtime was launched with. Other settings need a new runtime. */

@@ -1,3 +1,4 @@
+import { DetachedTasks } from '#main/lib/agent-engines/main-session/detached-tasks.ts';
 import type { DefaultAgentRuntimeHost } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
@@ -34,6 +35,7 @@ export class EngineRuntimes {
   readonly #deps: Deps;
   readonly #runtimes = new Map<string, EngineRuntime>();
   readonly #preparations = new Map<string, Preparation>();
+  readonly #detachedTasks = new DetachedTasks();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -44,7 +46,8 @@ export class EngineRuntimes {
   }
 
   listConversationsOfOthers(scope: LocalIdentityScope): string[] {
-    return [...this.#runtimes, ...this.#preparations]
+    const detached = this.#detachedTasks.list().map((each) => [each.subChatId, each] as const);
+    return [...this.#runtimes, ...this.#preparations, ...detached]
       .filter(([, { identityScope }]) => !isSameIdentityScope(identityScope, scope))
       .map(([subChatId]) => subChatId);
   }
@@ -56,10 +59,14 @@ export class EngineRuntimes {
   ): Promise<EngineRuntime> {
     const { signal, abort } = linkedAbort(stopped);
     const opening = (async () => {
+      this.#detachTasks(subChatId);
       await this.#close(subChatId, 'replaced');
       signal.throwIfAborted();
       const runtime = await open(signal);
       this.#runtimes.set(subChatId, runtime);
+      for (const tasks of this.#detachedTasks.take(subChatId, runtime.requester)) {
+        runtime.tools.tasks.takeOver(tasks);
+      }
       return runtime;
     })();
     this.#preparations.set(subChatId, {
@@ -100,12 +107,26 @@ export class EngineRuntimes {
     const preparation = this.#preparations.get(subChatId);
     preparation?.abort(new EngineHostCloseRequest(reason));
     if (preparation) await preparation.settled;
+    if (replaceHistory) this.#detachTasks(subChatId);
     await this.#close(subChatId, reason);
+    await this.#detachedTasks.endConversation(subChatId, reason);
+  }
+
+  async releaseGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
+    const ofGuests = [...this.#runtimes].filter(
+      ([subChatId, { requester }]) => requester === 'guest' && isClosed(subChatId),
+    );
+    await Promise.all(
+      ofGuests.map(([subChatId]) => this.releaseEngineSession(subChatId, 'user-cancel')),
+    );
+    await this.#detachedTasks.endForGuests(isClosed);
   }
 
   /** Closes every session, the host and the resident processes, even if some of that fails. */
   async performReleaseAllEngineSessions(reason: string): Promise<void> {
-    const subChatIds = new Set([...this.#preparations.keys(), ...this.#runtimes.keys()]);
+    const detached = this.#detachedTasks.list().map(({ subChatId }) => subChatId);
+    const open = [...this.#preparations.keys(), ...this.#runtimes.keys(), ...detached];
+    const subChatIds = new Set(open);
     const results = await Promise.allSettled(
       Array.from(subChatIds, (subChatId) => this.releaseEngineSession(subChatId, reason)),
     );
@@ -114,6 +135,15 @@ export class EngineRuntimes {
       result.status === 'rejected' ? [result.reason] : [],
     );
     if (failures.length > 0) throw new AggregateError(failures, 'Engine shutdown cleanup failed');
+  }
+
+  /** Lets the background tasks go on until whoever has started them writes again. */
+  #detachTasks(subChatId: string): void {
+    const runtime = this.get(subChatId);
+    if (!runtime) return;
+    const { identityScope, requester, tools } = runtime;
+    const tasks = tools.tasks.detach();
+    this.#detachedTasks.keep({ subChatId, identityScope, requester, tasks });
   }
 
   /** Closing the scope also waits for a runtime that is already closing, and retries one that failed to. */

@@ -57,10 +57,10 @@ interface TaskListener {
 export class EngineTools {
   readonly hooks: HookRunner;
   readonly files: FileAccess;
+  readonly tasks: BackgroundTasks;
   readonly #engine: EngineId;
   readonly #options: QueryOptions;
   readonly #outputs: OutputStore;
-  readonly #tasks: BackgroundTasks;
   readonly #tools: SessionTools;
   readonly #runner: ToolRunner;
   readonly #changes = new KeyedMutex();
@@ -85,12 +85,12 @@ export class EngineTools {
     this.#announcedDirectoryCount = readVmPaths ? 0 : 1;
     this.#outputs = outputs;
     this.files = new FileAccess(cwd, options);
-    this.#tasks = new BackgroundTasks({ outputs, ...taskListener });
+    this.tasks = new BackgroundTasks({ outputs, ...taskListener });
     this.#tools = new SessionTools({
       options: { ...options, disallowedTools: [...(options.disallowedTools ?? []), 'Agent'] },
       files: this.files,
       outputs,
-      tasks: this.#tasks,
+      tasks: this.tasks,
       startAgent: () => Promise.reject(new Error('This engine has no sub-agents')),
     });
     const session = () => ({
@@ -175,6 +175,7 @@ export class EngineTools {
     return { ...outcome, endsTurn: stopped !== undefined };
   }
 
+  /** Stops the background tasks too, unless they are detached. */
   async close(): Promise<void> {
     const opened = new DisposableStore();
     opened.add(() => this.#tools.close());
@@ -182,7 +183,7 @@ export class EngineTools {
       const event = { hook_event_name: 'SessionEnd', reason: 'closed' } as const;
       await this.hooks.run(event, new AbortController().signal);
     });
-    opened.add(() => this.#tasks.stopAll());
+    if (!this.tasks.isDetached) opened.add(() => this.tasks.stopAll());
     await opened.dispose();
   }
 

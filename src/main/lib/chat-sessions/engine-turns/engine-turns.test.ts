@@ -13,6 +13,7 @@ import { describe, expect, test } from 'vitest';
 import { readSubChatContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
 import { eventually } from '#test/eventually.ts';
 import { shareInSuite } from '#test/finish.ts';
+import { holdCommand } from '#test/held-command.ts';
 import { createEngineChat, redPixel } from './test/engine-chat.ts';
 
 type EngineChat = Awaited<ReturnType<typeof createEngineChat>>;
@@ -280,6 +281,32 @@ describe('a conversation on OpenCode', { timeout: 240_000 }, () => {
     ]);
     await chat.ask('Next');
     expect(chat.lastRequest()).toContain('Summary');
+  });
+
+  test('lets the background commands of the owner go on while a guest writes', async (context) => {
+    const chat = await shareChat(context);
+    chat.guards.setMode('full_access');
+    const { command, begun, end } = holdCommand();
+    chat.arrange([
+      chat.call('Bash', { command, run_in_background: true }),
+      { text: 'It exports.' },
+      { text: 'Hello.' },
+      { text: 'It still exports.' },
+      { text: 'It is exported.' },
+    ]);
+    await chat.ask('Export everything');
+    await begun();
+    const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
+    await chat.asUser(() =>
+      chat.submitter.submit({ ...conversation, source: 'im', prompt: 'Good morning' }),
+    );
+    await eventually(() => saidIn(chat).at(-1)).toBe('Hello.');
+    await chat.idle();
+    await chat.ask('How far is it?');
+    expect(saidIn(chat).at(-1)).toBe('It still exports.');
+    end();
+    await eventually(() => saidIn(chat).at(-1)).toBe('It is exported.');
+    await chat.idle();
   });
 
   test('a quit ends it in the middle of a command, and keeps what it has said', async (context) => {

@@ -159,6 +159,7 @@ async function start(
     },
     chatId,
     identityScope,
+    requester: turn.policy.requester,
     cwd,
     model: route,
     settings: launch.settings,

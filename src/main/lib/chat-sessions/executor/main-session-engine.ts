@@ -81,6 +81,10 @@ export class MainSessionEngine implements TurnEngine {
     return this.#deps.runtimes.closeMainSessionQueryRuntime(subChatId, reason);
   }
 
+  releaseGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
+    return this.#deps.runtimes.closeMainSessionsOfGuests(isClosed);
+  }
+
   releaseAll(reason: 'shutdown' | 'identity-switch', except?: LocalIdentityScope): Promise<void> {
     const { runtimes } = this.#deps;
     if (except) return runtimes.closeMainSessionsOfOthers(except);
@@ -154,8 +158,7 @@ export class MainSessionEngine implements TurnEngine {
           { chatId, subChatId, cwd, policy, getRunningTurn, closed },
           this.#deps,
         ),
-        // The owner goes on where a schedule has stopped.
-        requester: policy.requester === 'schedule' ? 'owner' : policy.requester,
+        requester: policy.requester,
         policySignature: canonicalJsonDigest(policy),
         ...(policy.executionEnvironment === 'vm' && {
           readVmPaths: () => readVmPaths(chatId, cwd, this.#deps.workspaces),

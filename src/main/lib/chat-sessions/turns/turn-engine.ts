@@ -26,6 +26,8 @@ export interface TurnEngine {
   addDirectories?(subChatId: string, directories: readonly string[]): Promise<boolean>;
   /** Closes the conversation's session. "timed-out" means that it may still be running. */
   release(subChatId: string, reason: CloseReason): Promise<CloseStatus>;
+  /** Closes the guests' sessions in the conversations that `isClosed` selects, and ends their background commands. */
+  releaseGuests?(isClosed: (subChatId: string) => boolean): Promise<void>;
   /** Closes every session, except those of the given identity. */
   releaseAll(reason: 'shutdown' | 'identity-switch', except?: LocalIdentityScope): Promise<void>;
 }
@@ -139,6 +141,10 @@ export class TurnEngines {
       this.#all.map((engine) => engine.release(subChatId, reason)),
     );
     return statuses.includes('timed-out') ? 'timed-out' : 'closed';
+  }
+
+  async releaseGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
+    await Promise.all(this.#all.map(async (engine) => engine.releaseGuests?.(isClosed)));
   }
 
   async releaseAll(...request: Parameters<TurnEngine['releaseAll']>): Promise<void> {
