@@ -249,11 +249,6 @@ export class ShellExecutionService {
     return this.#shells.get(subChatId)?.get(parentToolUseId)?.exported ?? new Map();
   }
 
-  /** Returns the conversations that have run commands, which can go on in the background. */
-  listSessions(): string[] {
-    return [...this.#sessions.keys()];
-  }
-
   /** Stops the conversation's commands and discards its shell state. */
   cancelSession(subChatId: string, reason: string): void {
     const session = this.#sessions.get(subChatId);

@@ -10,7 +10,6 @@ import { notifyOfPairingRequest } from '#main/lib/desktop-presence/notifications
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { shellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import { createIdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
 import { assertDeliverableFile } from '../media/deliverable-files.ts';
 import type { InboundEnvironment } from './inbound-environment.ts';
@@ -21,7 +20,6 @@ export function getApplicationEnvironment(): InboundEnvironment {
     creation: getChatLifecycle().creation,
     createNewSubChat: (chatId) => createNewSubChat(chatId, getSessionModelRouteService()),
     inputs: turnInputRepository,
-    shells: shellExecutionService,
     uploads: chatWorkspaces,
     listSkills: () => getSkillService().getAllSkillsForDisplay(),
     windows: chatWindowBroadcast,

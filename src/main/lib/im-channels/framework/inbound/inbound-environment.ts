@@ -4,19 +4,20 @@ import type { ChatCreation } from '#main/lib/chat-sessions/lifecycle/chat-creati
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import type { ShellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import type { IdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
 import type { ListedSkill } from '../slash-commands/skill-commands.ts';
 import type { NewConversation } from '../slash-commands/slash-commands.ts';
 
 /** The services of the application on which the inbound side of the channels stands. */
 export interface InboundEnvironment {
-  getChatSessions: () => Pick<ChatSessions, 'sessions' | 'queue' | 'submitter' | 'extensions'>;
+  getChatSessions: () => Pick<
+    ChatSessions,
+    'engines' | 'extensions' | 'queue' | 'sessions' | 'submitter'
+  >;
   creation: Pick<ChatCreation, 'createChat' | 'createSubChat'>;
   /** Opens a new conversation in a chat. */
   createNewSubChat: (chatId: string) => Promise<NewConversation>;
   inputs: Pick<TurnInputRepository, 'getQueueCounts' | 'getSubmission'>;
-  shells: Pick<ShellExecutionService, 'listSessions' | 'cancelSession'>;
   uploads: Pick<ChatWorkspaces, 'copyToUploads'>;
   listSkills: () => Promise<readonly ListedSkill[]>;
   windows: Pick<

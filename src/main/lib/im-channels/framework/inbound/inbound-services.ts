@@ -100,7 +100,8 @@ export function createInboundServices(
     const { needsPairing, isPaired } = pairingManager.checkChatPairingStatus(imChatId);
     return !needsPairing || isPaired;
   };
-  const endTurns = (): Promise<void> => endForbiddenTurns(mayWrite, getChatSessions(), environment);
+  const endTurns = (): Promise<void> =>
+    endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs);
   const setOwnAccount: PairingManager['setOwnAccount'] = (channelId, accountKey, isOwn) => {
     pairingManager.setOwnAccount(channelId, accountKey, isOwn);
     endFormerOwnersTurns(isOwner, getChatSessions());

@@ -1,47 +1,38 @@
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import { startedByChatId, startedForGuest } from '#main/lib/data/chats/core/chat-fields.ts';
-import { getChatRow, isInChatApp } from '#main/lib/data/chats/read-chats.ts';
+import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
-import type { ShellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { readSender } from '../sessions/caller-context.ts';
 import type { PairingManager } from './pairing-manager.ts';
 
-interface Deps {
-  inputs: Pick<TurnInputRepository, 'getQueueCounts'>;
-  shells: Pick<ShellExecutionService, 'listSessions' | 'cancelSession'>;
-}
-
 /**
  * Stops the turns of chat platforms in those chats whose conversation may no longer write to the agent, with the tasks and
- * commands that they have started, and removes the messages that wait there. What the user has asked for in the window goes
- * on.
+ * commands that they have started, and removes the messages that wait there. What the user has asked for goes on.
  */
 export async function endForbiddenTurns(
   mayWrite: (chatId: string) => boolean,
-  { sessions, queue }: Pick<ChatSessions, 'sessions' | 'queue'>,
-  { inputs, shells }: Deps,
+  { sessions, queue, engines }: Pick<ChatSessions, 'sessions' | 'queue' | 'engines'>,
+  inputs: Pick<TurnInputRepository, 'getQueueCounts'>,
 ): Promise<void> {
-  const waiting = inputs.getQueueCounts().map(({ subChatId }) => subChatId);
-  const active = [...sessions.getRunningTaskIds(), ...waiting, ...shells.listSessions()];
-  for (const subChatId of new Set(active)) {
+  const isClosed = (subChatId: string): boolean => {
     const chatId = findChatIdOfSubChat(subChatId);
-    if (chatId === undefined) continue;
-    const origin = findOrigin(chatId);
-    if (mayWrite(origin)) continue;
-    const isStarted = origin !== chatId;
-    const isTheirs = (source: TurnInputSource): boolean =>
+    return chatId !== undefined && !mayWrite(findOrigin(chatId));
+  };
+  const waiting = inputs.getQueueCounts().map(({ subChatId }) => subChatId);
+  for (const subChatId of new Set([...sessions.getRunningTaskIds(), ...waiting])) {
+    if (!isClosed(subChatId)) continue;
+    // An agent writes to the tasks that it has started.
+    const isStarted = startedForGuest.read(getSubChatById(subChatId)?.chat) === true;
+    const isTheirs = (source: TurnInputSource | undefined): boolean =>
       source === 'im' || (isStarted && source === 'mcp');
     for (const { id, source } of queue.getQueueState(subChatId).items) {
       if (isTheirs(source)) await queue.removeQueuedMessage(subChatId, id);
     }
-    const { source = 'im' } = sessions.getRunningTurn(subChatId) ?? {};
-    if (!isTheirs(source)) continue;
-    sessions.cancel(subChatId, 'system');
-    // In a task that the user has opened to the conversation, the commands can be theirs.
-    if (isStarted || isInChatApp(subChatId)) shells.cancelSession(subChatId, 'Conversation closed');
+    if (isTheirs(sessions.getRunningTurn(subChatId)?.source)) sessions.cancel(subChatId, 'system');
   }
+  await engines.releaseGuests(isClosed);
 }
 
 /** Returns the chat in which a guest has asked for the work of the given one. */

@@ -1,10 +1,11 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
+import { isRunning } from '#test/processes.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { channelChanges } from '../identity/loaded-channels.ts';
 import type { ChannelPluginInput } from '../plugins/channel-plugin.ts';
@@ -230,28 +231,38 @@ test('removing a person ends what the agent does for them, also in tasks of its 
   expect(waiting).toEqual(expect.arrayContaining(rest));
 });
 
-test('removing a person ends the commands that the agent has left running for them', async () => {
+test('removing a person ends the commands that the agent has left running for them, and only those', async () => {
   const fixture = await openPairedChannel();
-  const { chat, services, shells } = fixture;
+  const { chat, services } = fixture;
   const { pairingManager, pairingRemoval, repository } = services;
   chat.asUser(() =>
     pairingManager.addPairing('slack', 'bot', 'direct:U1', 'direct', 'Ann', undefined),
   );
+  const folder = temporaryDirectory();
+  const readProcess = (name: string) => Number(readFileSync(path.join(folder, name), 'utf8'));
+  const arrangeCommand = (name: string): void => {
+    const command = `echo $$ > ${path.join(folder, name)}; sleep 600`;
+    const call = { name: 'Bash', input: { command, run_in_background: true } };
+    chat.account.backend.models.arrange([{ toolCalls: [call] }, { text: 'It runs.' }]);
+  };
+  arrangeCommand('guest');
   await fixture.deliver();
   await untilAnswered(fixture);
-  let output = '';
-  const [running] = chat.asUser(() => {
-    const [{ id } = { id: '' }] = repository.listActiveImChats();
-    const { latestSubChatId = '' } = repository.getChatExecutionById(id) ?? {};
-    const { signal } = new AbortController();
-    const onOutput = (text: string): void => void (output += text);
-    const request = { command: 'echo Begun; sleep 600', cwd: chat.directory, signal, onOutput };
-    return [shells.executeTracked(latestSubChatId!, request)];
-  });
-  await expect.poll(() => output).toContain('Begun');
+  await expect.poll(() => readdirSync(folder)).toEqual(['guest']);
+  const [{ id: chatId } = { id: '' }] = chat.asUser(() => repository.listActiveImChats());
+  const { latestSubChatId } = chat.asUser(() => repository.getChatExecutionById(chatId))!;
+  const conversation = { chatId, subChatId: latestSubChatId! };
+  arrangeCommand('owner');
+  await chat.asUser(() =>
+    chat.submitter.submit({ ...conversation, source: 'desktop', prompt: 'Export everything' }),
+  );
+  await untilAnswered(fixture);
+  await expect.poll(() => readdirSync(folder)).toEqual(['guest', 'owner']);
   const { id } = chat.asUser(() => pairingManager.listPairings())[0]!;
   await chat.asUser(() => pairingRemoval.unpair(id));
-  expect((await running)?.exitCode).toBeNull();
+  await expect.poll(() => isRunning(readProcess('guest'))).toBe(false);
+  expect(isRunning(readProcess('owner'))).toBe(true);
+  expect(chat.sessions.getRunningTaskIds()).toEqual([]);
 });
 
 test.each(['open', 'pairing'] as const)(

@@ -4,9 +4,7 @@ import { createNewSubChat } from '#main/lib/chat-sessions/lifecycle/new-session.
 import { createTestChat, type TestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
-import { ShellExecutionService } from '#main/lib/host-tools/shell/service/shell-execution-service.ts';
 import { createIdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
-import { runPlainShellCommand } from '#platform/agent-sdk/tools/shell-command.ts';
 import type { AccessPolicy, ChannelStatus } from '#shared/im-channels/channels.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { createTestSecrets } from '#test/account.ts';
@@ -28,7 +26,6 @@ export interface InboundFixture {
   chat: TestChat;
   services: InboundServices;
   tools: BuiltinToolRegistry;
-  shells: ShellExecutionService;
   /** What was sent into conversations. */
   sent: FinalMessageRequest[];
   notified: string[];
@@ -163,12 +160,6 @@ export async function createInboundFixture(
   const lifecycle = createTestLifecycle(chat);
   const secrets = createTestSecrets(chat.directory);
   const tools = new BuiltinToolRegistry();
-  const shells = new ShellExecutionService({
-    launch: runPlainShellCommand,
-    temporaryDirectory: () => chat.directory,
-    environment: () => ({ PATH: process.env.PATH ?? '' }),
-    log: silentLogger,
-  });
   const sent: FinalMessageRequest[] = [];
   const notified: string[] = [];
   const windowEvents: string[] = [];
@@ -191,7 +182,6 @@ export async function createInboundFixture(
         creation: lifecycle.creation,
         createNewSubChat: (chatId) => createNewSubChat(chatId, chat.routes),
         inputs: turnInputRepository,
-        shells,
         uploads: lifecycle.workspaces,
         listSkills: async () => [
           { name: 'Weekly Report', status: 'enabled', description: 'x'.repeat(40) },
@@ -214,7 +204,6 @@ export async function createInboundFixture(
     chat,
     services: open(),
     tools,
-    shells,
     sent,
     notified,
     windowEvents,
