@@ -80,20 +80,22 @@ test('a call that arrives twice is applied once, and a listener cannot fail a wr
   runWithTestIdentity(async () => {
     openTestDatabase();
     const caller = createTestConversation({ owner: 'replay' });
-    const parts = [{ type: 'text', text: 'Invoices are due on Friday' }] as const;
+    const text = 'Invoices are due on Friday. Reports are due on Monday.';
+    const parts = [{ type: 'text', text }] as const;
     saveMessage({ ...caller, message: { id: 'due', role: 'user', parts, metadata: {} } });
     const stop = memoryChanged.on(() => {
       throw new Error('The window is gone');
     });
     const add = { action: 'add', target: 'memory', content: 'Invoices are due on Friday' };
-    const remove = { action: 'remove', target: 'memory', old_text: 'Invoices' };
+    const content = 'Reports are due on Monday';
+    const replace = { action: 'replace', target: 'memory', content, old_text: 'Invoices' };
     expect(await call('memory', add, caller, '1')).toMatchObject({ outcome: 'applied' });
-    expect(await call('memory', remove, caller, '2')).toMatchObject({ outcome: 'applied' });
+    expect(await call('memory', replace, caller, '2')).toMatchObject({ outcome: 'applied' });
     expect(await call('memory', add, caller, '1')).toMatchObject({
       idempotentReplay: true,
       message: 'Operation already completed.',
     });
-    expect(await call('memory', remove, caller, '1')).toMatchObject({ outcome: 'rejected' });
+    expect(await call('memory', replace, caller, '1')).toMatchObject({ outcome: 'rejected' });
     const empty = { action: 'add', target: 'memory' };
     expect(await call('memory', empty, caller)).toMatchObject({ isError: true });
     stop();

@@ -90,7 +90,8 @@ async function mutate(
 
 /**
  * Returns why the change must not be made. Every later task is told the entries, so without a question only the user's own
- * sentences become one, and no strict rule is touched: files, messages and notes of other tasks may suggest anything.
+ * sentences become one, none is forgotten, and no strict rule is touched: files, messages and notes of other tasks may suggest
+ * anything.
  */
 async function findRefusal(
   mutation: MemoryMutation,
@@ -108,11 +109,11 @@ async function findRefusal(
   }
   if (!isTold) return undefined;
   const earlier = await findEarlierEntry(target, mutation);
-  const isStrict = earlier?.importance === 'critical';
-  if (!isStrict && (quote || !entry)) return undefined;
+  const isHarmless = entry ? quote && earlier?.importance !== 'critical' : !earlier;
+  if (isHarmless) return undefined;
   if (!quote && mutation.importance === 'critical') mutation.importance = 'normal';
-  if (!confirm) return ownWordsOnly;
-  const isApproved = await confirm({ content: quote ?? entry, replaced: earlier?.text });
+  if (!confirm && entry) return ownWordsOnly;
+  const isApproved = await confirm?.({ content: quote ?? entry, replaced: earlier?.text });
   return isApproved ? undefined : 'The user has not agreed to this change.';
 }
 

@@ -129,6 +129,16 @@ describe('asks before it changes what a letter may have suggested', () => {
       expect(await listRated()).toEqual(after);
     });
   });
+
+  it('an ordinary entry that is to be forgotten', async () => {
+    const asUser = await openLetter();
+    await asUser(async () => {
+      await MemoryStore.getInstance().add('user', 'Has a cat');
+      const forget = { action: 'remove', old_text: 'cat' };
+      expect(await change(forget, 'forget', false)).toEqual(['-Has a cat', false]);
+      expect(await listMemoryEntries()).toHaveLength(2);
+    });
+  });
 });
 
 it.each([
