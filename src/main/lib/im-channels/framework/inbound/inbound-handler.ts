@@ -234,10 +234,23 @@ function toTextParts(text: string, quotes: string): UserMessagePart[] {
   const quote = { type: 'text', literal: true, quoted: true } as const;
   const own: UserMessagePart[] = [
     ...(skill ? [{ type: 'text' as const, text: skill }] : []),
-    ...(typed ? [{ type: 'text' as const, text: typed, literal: true }] : []),
+    ...splitTyped(typed),
   ];
   if (!quotes) return own;
   // A skill is only recognised at the beginning.
   if (skill) return [...own, { ...quote, text: `\n\n${quotes}` }];
   return [{ ...quote, text: typed ? `${quotes}\n\n` : quotes }, ...own];
+}
+
+/**
+ * No platform says what was pasted, and people seldom type several lines. So only the first line is taken for the sender's
+ * own words: what follows can be the mail that they ask about.
+ */
+function splitTyped(text: string): UserMessagePart[] {
+  const end = text.indexOf('\n') + 1 || text.length;
+  const [typed, rest] = [text.slice(0, end), text.slice(end)];
+  return [
+    ...(typed ? [{ type: 'text' as const, text: typed, literal: true }] : []),
+    ...(rest ? [{ type: 'text' as const, text: rest, literal: true, pasted: true }] : []),
+  ];
 }
