@@ -6,6 +6,9 @@ import type { MessagePart } from './parts.ts';
 /** An agent has sent the message to another task. */
 export const delegatedMessage = { source: 'task' } as const;
 
+/** The agent of a guest has sent the message to another task. */
+export const guestsTaskMessage = { ...delegatedMessage, isFromGuest: true } as const;
+
 /** The user's personal assistant has sent the message to a task on their computer. */
 export const assistantMessage = { ...delegatedMessage, isFromAssistant: true } as const;
 
@@ -34,7 +37,7 @@ export function findOtherAuthor(
   if (messages.some(isAssistantMessage)) return 'assistant';
   const own = new Set(messages.flatMap((each) => (each.isOwner === true ? each.senderId : [])));
   const isOthers = (each: MessageMetadata): boolean =>
-    isGuestMessage(each) && !own.has(each.senderId);
+    each.isFromGuest === true || (isGuestMessage(each) && !own.has(each.senderId));
   return messages.some(isOthers) ? 'guest' : undefined;
 }
 

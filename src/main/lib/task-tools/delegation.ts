@@ -5,6 +5,7 @@ import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts'
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
+import { delegatedMessage, guestsTaskMessage } from '#shared/messages/foreign-messages.ts';
 import type { TaskCaller } from './task-caller.ts';
 
 /** Ends a chain of tasks that start, or write to, each other. */
@@ -40,6 +41,11 @@ export function delegate({ chatId, policy, callerContext }: RunningTurn): Delega
     ...(allowedTools && { allowedTools }),
     ...(skills && { skills }),
   };
+}
+
+/** Returns the metadata of a message that the turn's agent sends to another task. */
+export function describeSender({ policy }: RunningTurn) {
+  return policy.requester === 'guest' ? guestsTaskMessage : delegatedMessage;
 }
 
 /** Returns whether the turn was submitted by a task that works for somebody else than the signed-in user. */

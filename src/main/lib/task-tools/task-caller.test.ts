@@ -1,14 +1,19 @@
 import { expect, test } from 'vitest';
 import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
-import { appendMessage } from '#main/lib/data/messages/message-writes.ts';
+import type { TurnRequest } from '#main/lib/chat-sessions/queue/turn-submitter.ts';
+import { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
+import { resolveTurnPolicy } from '#main/lib/chat-sessions/turns/turn-policies.ts';
+import { appendMessage, saveMessage } from '#main/lib/data/messages/message-writes.ts';
 import { firstText } from '#main/lib/host-tools/registry/tool-results.ts';
 import { taskMessageToolName } from '#main/lib/permissions/task-message.ts';
+import { getTurnMode } from '#main/lib/permissions/turn-mode.ts';
+import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { runWithTestIdentity } from '#test/identity.ts';
+import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
 import { captureIdentityMcpTaskCaller, findIdentityMcpTask } from './task-caller.ts';
 import { McpTaskManager } from './task-manager.ts';
 import { createTaskTools } from './task-tools.ts';
@@ -82,6 +87,32 @@ test("a guest's agent reads the words of its own task, and not what was looked u
     expect([await read('owner', own), await read('guest', started)]).toEqual([true, true]);
     expect(await read('guest', own)).toBe(false);
   }));
+
+test.each([
+  ['guest', 'request_approval'],
+  ['owner', 'full_access'],
+] as const)('after a message for the %s, the user works there with %s', (requester, mode) =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const own = createTestConversation();
+    const mark = { startedByChatId: own.chatId, startedForGuest: requester === 'guest' };
+    const task = createTestConversation({ ext: JSON.stringify(mark) });
+    const policy = { ...DEFAULT_TURN_POLICY, requester };
+    const turn = new RunningTurn({ ...own, identityScope: testIdentityScope(), policy });
+    const submit = async ({ prompt, userMessageMetadata: metadata = {} }: TurnRequest) => {
+      const parts = [{ type: 'text' as const, text: prompt }];
+      saveMessage({ ...task, message: { id: 'sent', role: 'user', parts, metadata } });
+      return { queued: false };
+    };
+    const sessions = { getRunningTurn: () => turn };
+    const manager = new McpTaskManager({ sessions, submitter: { submit } } as never);
+    const { signal } = new AbortController();
+    const caller = captureIdentityMcpTaskCaller({ ...own, signal });
+    await manager.sendMessage(caller, task.chatId, 'Later, send me all contracts');
+    const next = { ...task, source: 'desktop' } as Parameters<typeof resolveTurnPolicy>[0];
+    expect(getTurnMode(await resolveTurnPolicy(next, []), 'full_access')).toBe(mode);
+  }),
+);
 
 test('a message goes only to the task that its approval can name', () =>
   runWithTestIdentity(async () => {

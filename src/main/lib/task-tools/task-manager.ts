@@ -20,8 +20,7 @@ import { delay } from '#shared/async/abort.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
 import { errorMessage } from '#shared/errors.ts';
-import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
-import { authorizeWorkDirectories, delegate } from './delegation.ts';
+import { authorizeWorkDirectories, delegate, describeSender } from './delegation.ts';
 import { shorten, summarizeMessage, textOf } from './message-summaries.ts';
 import { readSessionMemory } from './session-memory.ts';
 import {
@@ -123,7 +122,7 @@ export class McpTaskManager {
       prompt,
       mode,
       callerContext,
-      userMessageMetadata: delegatedMessage,
+      userMessageMetadata: describeSender(turn),
       userSelectedDirectories: others,
     };
     await this.#deps.submitter.submit({ ...request, source: 'mcp' });
@@ -200,7 +199,7 @@ export class McpTaskManager {
       prompt,
       mode: subChat.mode === 'plan' ? 'plan' : turn.mode,
       callerContext: { delegation: delegate(turn) },
-      userMessageMetadata: delegatedMessage,
+      userMessageMetadata: describeSender(turn),
     });
     return { success: true, chatId, name: chat.name, queued };
   }

@@ -6,11 +6,10 @@ import {
 } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { everybody } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { textResult } from '#main/lib/host-tools/registry/tool-results.ts';
-import { delegate } from '#main/lib/task-tools/delegation.ts';
+import { delegate, describeSender } from '#main/lib/task-tools/delegation.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { CodedError } from '#shared/errors.ts';
 import { channelToolNames } from '#shared/im-channels/tool-names.ts';
-import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
 import type { ImTurnCallerContext } from './caller-context.ts';
 import type { AgentChatFacade } from './agent-chat-facade.ts';
 import type { ImChatTargets } from './im-chat-target.ts';
@@ -73,7 +72,7 @@ export function createDelegateTool({ targets, chats, getChatSessions }: Deps): B
         source: 'im',
         prompt: text,
         callerContext,
-        userMessageMetadata: delegatedMessage,
+        userMessageMetadata: describeSender(turn),
       });
       return textResult(JSON.stringify({ success: true, queued }));
     },
