@@ -1,4 +1,4 @@
-import { type Dirent, existsSync, readdirSync, type Stats } from 'node:fs';
+import { type Dirent, existsSync, readdirSync, realpathSync, type Stats } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { getManagedSkillsDir } from '#main/lib/data/paths/path-manager.ts';
@@ -86,7 +86,7 @@ export async function readNamedScripts(
   const root = await files.resolve(taskFolder);
   const used = new Set(Array.from(command.matchAll(/\$\{?!?(\w+)/g), ([, name]) => name));
   const variables = Array.from(exported).filter(([name]) => used.has(name) && name !== 'PATH');
-  const scripts = Object.fromEntries(
+  const scripts = new Map(
     variables.map(([name, value]) => [`$${name}`, value.slice(0, maxLength)]),
   );
   let length = 0;
@@ -100,32 +100,44 @@ export async function readNamedScripts(
     if (!isInTask && isInstalled(file, stats)) continue;
     // Behind a launcher such as "timeout", a program and its data look the same.
     const isExecutable = (stats.mode & 0o111) !== 0;
-    if (!stats.isFile() || !(isExecutable || named.has(candidate))) continue;
+    const name = isInTask ? path.relative(root, file) : file;
+    if (!stats.isFile() || !(isExecutable || named.has(candidate)) || scripts.has(name)) continue;
     const text = await readStart(file);
-    scripts[isInTask ? path.relative(root, file) : file] = text;
+    scripts.set(name, text);
     length += text.length;
     if (!text.includes('\0')) addFrom(text, [path.dirname(candidate)]);
   }
   const repositories = runsGit ? await Promise.all(folders.map(listGitPrograms)) : [];
   const run = [...new Set(repositories.flat())].join('\n');
-  return run ? { ...scripts, '.git': run } : scripts;
+  if (run) scripts.set('.git', run);
+  return Object.fromEntries(scripts);
 }
 
 /**
  * Returns the scripts in the folder, and in those below it, whose names stand in a text. Most languages load a script by its
  * name alone, and take one that lies beside the program for the library of that name.
  */
-function findMentioned(text: string, folder: string, words = listWords(text), depth = 0): string[] {
-  if (depth > maxDepth) return [];
-  return readFolder(folder).flatMap((entry) => {
-    const { name } = entry;
-    const isNamed = words.has(path.parse(name).name) || isPackageStart(name, depth);
-    if (!isNamed) return [];
-    const file = path.join(folder, name);
-    // A link can lead to either.
-    const inner = entry.isFile() ? [] : findMentioned(text, file, words, depth + 1);
-    return scriptName.test(name) ? [file, ...inner] : inner;
-  });
+function findMentioned(text: string, start: string): string[] {
+  const words = listWords(text);
+  const found: string[] = [];
+  let folders = [start];
+  for (let depth = 0; depth <= maxDepth; depth++) {
+    const inner: string[] = [];
+    // Links can lead to the same folder in more ways than anybody could follow.
+    const seen = new Set<string>();
+    for (const folder of folders) {
+      for (const entry of readFolder(folder, seen)) {
+        const { name } = entry;
+        if (!words.has(path.parse(name).name) && !isPackageStart(name, depth)) continue;
+        const file = path.join(folder, name);
+        if (scriptName.test(name)) found.push(file);
+        // A link can lead to either.
+        if (!entry.isFile()) inner.push(file);
+      }
+    }
+    folders = inner;
+  }
+  return found;
 }
 
 /** Returns whether the program is an interpreter whose code can load others. What a shell runs is read like the command. */
@@ -140,9 +152,13 @@ const listWords = (text: string): Set<string> => new Set(text.match(/[\p{L}\p{N}
 const isPackageStart = (name: string, depth: number): boolean =>
   depth > 0 && /^(?:__init__\.py|index\.[cm]?[jt]s)$/.test(name);
 
-function readFolder(folder: string): Dirent[] {
+/** Returns nothing for a folder that has been seen, by whatever path. */
+function readFolder(folder: string, seen: Set<string>): Dirent[] {
   try {
-    return readdirSync(folder, { withFileTypes: true });
+    const place = realpathSync(folder);
+    if (seen.has(place)) return [];
+    seen.add(place);
+    return readdirSync(place, { withFileTypes: true });
   } catch {
     return [];
   }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -66,6 +66,8 @@ it('finds the scripts that a command runs, but no other files', async () => {
   writeFileSync(path.join(taskFolder, 'tidy'), 'rm -r .');
   writeFileSync(path.join(taskFolder, 'build'), 'rm -r .', { mode: 0o755 });
   expect(await read('bash -e tidy data.csv')).toEqual({ tidy: 'rm -r .' });
+  writeFileSync(path.join(taskFolder, '__proto__'), 'rm -r .');
+  expect(Object.entries(await read('sh __proto__'))).toEqual([['__proto__', 'rm -r .']]);
   expect(await read('timeout 60 ./build data.csv')).toEqual({ build: 'rm -r .' });
   for (const command of [
     'bash < tidy',
@@ -136,6 +138,17 @@ it('finds the scripts that a command runs, but no other files', async () => {
   for (const command of [`sh ${elsewhere}`, 'sh ~/setup', 'sh "$HOME/setup"', 'cd; sh setup'])
     expect(await read(command)).toEqual({ [elsewhere]: 'rm -r .' });
   expect(await read(`node ${import.meta.filename}`)).toEqual({});
+});
+
+it('reads a folder once, however many links lead there', async () => {
+  const taskFolder = temporaryDirectory();
+  const names = Array.from({ length: 200 }, (_, index) => `part${index}`);
+  for (const name of names) symlinkSync('.', path.join(taskFolder, name));
+  const text = `import ${names.join(', ')}`;
+  // The second is what "import part0" runs.
+  for (const name of ['run.py', '__init__.py']) writeFileSync(path.join(taskFolder, name), text);
+  const scripts = await readNamedScripts('python3 run.py', { directory: taskFolder, taskFolder });
+  expect(Object.keys(scripts)).toEqual(['run.py', '__init__.py']);
 });
 
 it('leaves out no script behind others, unless these are already too long for a review', async () => {
