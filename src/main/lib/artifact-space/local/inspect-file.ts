@@ -4,7 +4,7 @@ import path from 'node:path';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
 import { categoryFor, extensionOf } from '#shared/artifact-space/categories.ts';
 import type { ArtifactCategory } from '#shared/artifact-space/records.ts';
-import { errorCode, hasErrorCode } from '#shared/errors.ts';
+import { hasErrorCode } from '#shared/errors.ts';
 import type { LocalArtifactHostContext } from './contexts.ts';
 
 export interface InspectedFile {
@@ -18,9 +18,6 @@ export interface InspectedFile {
   updatedAt: number;
   contentRevision: string;
 }
-
-/** Device errors are not listed, so that a failing disk does not empty the index. */
-const unavailableCodes = new Set(['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP', 'ENAMETOOLONG']);
 
 /** Returns the facts of a file, or null if it is missing, unreadable or another identity's. */
 export async function inspectLocalArtifactFile(
@@ -51,11 +48,9 @@ export async function inspectLocalArtifactFile(
     };
   } catch (error) {
     context.assertCurrent();
-    if (
-      hasErrorCode(error, 'IDENTITY_OWNER_MISMATCH') ||
-      unavailableCodes.has(errorCode(error) ?? '')
-    )
-      return null;
+    // One file on a lost drive must not keep all others out of the index. It returns with its drive.
+    const isUnreadable = error instanceof Error && 'syscall' in error;
+    if (isUnreadable || hasErrorCode(error, 'IDENTITY_OWNER_MISMATCH')) return null;
     throw error;
   }
 }
