@@ -36,6 +36,7 @@ export interface FileAccessOptions {
   documentTextDirectory?: () => string;
   /** Returns the path that the model means, if it has seen only a placeholder for a part of it. */
   restorePath?: (file: string) => string;
+  searchLimitMs?: number;
 }
 
 /** Tracks the directories that an agent's file tools may use, and the files that it has read. */
@@ -58,6 +59,11 @@ export class FileAccess {
     this.#options = options;
     this.#directories = directories;
     this.#readOnly = readOnly;
+  }
+
+  /** Ripgrep would wait for ever for a ".gitignore" that is a named pipe, which an archive can bring. */
+  get searchLimitMs(): number {
+    return this.#options.searchLimitMs ?? 60_000;
   }
 
   /** Returns the access of a sub-agent, which shares the directories but has read no files yet. */

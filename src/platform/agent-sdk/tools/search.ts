@@ -186,14 +186,14 @@ async function search(
   const { exitCode } = await withPinnedPath(cwd, (pinned) =>
     runProcess(program, rest, {
       cwd: pinned,
-      signal,
+      signal: AbortSignal.any([signal, AbortSignal.timeout(files.searchLimitMs)]),
       onOutput: (text) => output.add(text),
     }),
   );
   signal.throwIfAborted();
   if (exitCode === null) {
     throw new Error(
-      'The search took too much memory. Search fewer files, and look for a damaged .gitignore or .ignore',
+      'The search took too much time or memory. Search fewer files, and look for a damaged .gitignore or .ignore',
     );
   }
   const text = String(output).trimEnd();

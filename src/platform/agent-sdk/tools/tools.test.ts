@@ -1,4 +1,5 @@
 import { constants } from 'node:buffer';
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -57,14 +58,17 @@ async function openFiles(hiddenName = 'hidden'): Promise<{ cwd: string; run: Run
   return { cwd, run: useTools([readTool(files), ...writeTools(files), ...searchTools(files)]) };
 }
 
-test.skipIf(process.platform === 'win32')(
-  'ends a search that reads a list of ignored files without end',
-  async () => {
-    const { cwd, run } = await openFiles();
-    symlinkSync('/dev/zero', path.join(cwd, '.ignore'));
-    await expect(run('Glob', { pattern: '*' })).rejects.toThrow('too much memory');
-  },
-);
+test.skipIf(process.platform === 'win32').each([
+  ['has no end', ['ln', '-s', '/dev/zero']],
+  ['is a pipe', ['mkfifo']],
+])('ends a search whose list of ignored files %s', async (_, [program = '', ...args]) => {
+  const cwd = temporaryDirectory();
+  const files = new FileAccess(cwd, { searchLimitMs: 3000 });
+  await files.allow(cwd);
+  const run = useTools(searchTools(files));
+  execFileSync(program, [...args, path.join(cwd, '.ignore')]);
+  await expect(run('Glob', { pattern: '*' })).rejects.toThrow('too much time or memory');
+});
 
 test('finds text in documents, in the lines that Read shows, and names what it could not search', async () => {
   const { cwd, run } = await openFiles();
