@@ -3,6 +3,8 @@ import { realpath, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { physicalPath } from '#main/lib/system/claim-files/path-key.ts';
 import { restoreClaimDirectoryRemovalPermissions } from '#main/lib/system/claim-files/remove-directory.ts';
+import { readProgramOutput } from '#main/lib/system/program-output.ts';
+import { runProgram } from '#main/lib/system/run-program.ts';
 import { errorCode } from '#shared/errors.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import type { chats } from '../chats/schema.ts';
@@ -40,6 +42,11 @@ export async function removeManagedChatWorkspace(workspace: string, root: string
   const directory = path.join(parent, path.basename(workspace));
   const remove = (): Promise<void> => rm(directory, { recursive: true, force: true });
   await remove().catch(async (error: unknown) => {
+    if (errorCode(error) === 'ENAMETOOLONG') {
+      // A program can have created folders that no path reaches. This one goes from folder to folder.
+      await readProgramOutput(runProgram, 'rm', ['-rf', '--', directory]);
+      return;
+    }
     if (errorCode(error) !== 'EACCES') throw error;
     // Some programs protect their caches from changes.
     await restoreClaimDirectoryRemovalPermissions(await realpath(directory));

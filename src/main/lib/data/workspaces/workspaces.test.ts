@@ -213,6 +213,20 @@ describe('task directories', () => {
     },
   );
 
+  it.skipIf(process.platform === 'win32')(
+    'are removed with folders that lie deeper than any path reaches',
+    async () => {
+      openTestDatabase();
+      const { workspaces } = createWorkspaces();
+      const cwd = await workspaces.prepareProjectlessTaskDirectory('Site');
+      const nest = 'name=$(printf %0200d 0); for i in $(seq 30); do mkdir $name; cd -P $name; done';
+      execFileSync('bash', ['-c', nest], { cwd });
+      const chat = { id: 'one', worktreePath: cwd, outputDirectory: null };
+      await workspaces.removePrivateWorkspaceIfUnused(chat);
+      expect(existsSync(cwd)).toBe(false);
+    },
+  );
+
   it('are found in use and give their uploads when a link leads to the data', async () => {
     openTestDatabase();
     const { home, root } = createWorkspaces();
