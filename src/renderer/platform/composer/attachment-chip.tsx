@@ -1,5 +1,6 @@
 import { ClipboardType, X } from 'lucide-react';
 import { useMemo, useState } from 'react';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { Picture } from '../design/picture.tsx';
 import { localFileAddress } from '../desktop/local-file.ts';
 import { Dialog } from '../design/dialog.tsx';
@@ -34,7 +35,7 @@ export function AttachmentChip(props: AttachmentChipProps) {
     <div className="relative flex h-12 max-w-60 items-center gap-2.5 rounded-control border border-line bg-raised py-1 pr-3 pl-1.5">
       <Preview attachment={attachment} subChatId={subChatId} picture={picture} />
       <span className="min-w-0">
-        <span className="block truncate">{label}</span>
+        <span className="block truncate">{escapeHidden(label)}</span>
         {details && <span className="block text-small text-muted">{details}</span>}
       </span>
       {open && (

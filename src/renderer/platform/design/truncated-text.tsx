@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { Tooltip } from './tooltip.tsx';
 
 /** Shows one line of text. A tooltip holds the whole text while it does not fit. */
-export function TruncatedText({ text }: { text: string }) {
+export function TruncatedText({ text: given }: { text: string }) {
+  const text = escapeHidden(given);
   const line = useRef<HTMLSpanElement>(null);
   const [isCut, setIsCut] = useState(false);
   const measure = (): void => {

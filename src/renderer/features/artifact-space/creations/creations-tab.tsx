@@ -6,6 +6,7 @@ import { Notice } from '#renderer/platform/design/notice.tsx';
 import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { readArtifactError } from '../actions/results.ts';
 import { describeCreationsError, useCreations } from './use-creations.ts';
 
@@ -61,7 +62,7 @@ export function CreationsTab() {
                   )
                 }
               />
-              <span className="truncate">{name}</span>
+              <span className="truncate">{escapeHidden(name)}</span>
             </label>
             <IconButton
               icon={Download}

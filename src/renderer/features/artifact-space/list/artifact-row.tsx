@@ -16,6 +16,7 @@ import { formatShortDate, formatSize } from '#renderer/platform/locale/format.ts
 import { t } from '#renderer/platform/locale/t.ts';
 import { getArtifactPagePolicyForArtifact } from '#shared/artifact-space/list-rules.ts';
 import { type ArtifactItem, isFileArtifact } from '#shared/artifact-space/records.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import type { ActionTarget } from '../actions/action-dialog.tsx';
 import { useArtifactActions } from '../actions/use-artifact-actions.ts';
@@ -62,7 +63,7 @@ export const ArtifactRow = memo(function ArtifactRow({
       >
         <Thumbnail key={item.contentRevision} item={item} />
         <span className="min-w-0">
-          <span className="block truncate font-medium">{name}</span>
+          <span className="block truncate font-medium">{escapeHidden(name)}</span>
           <span className="block truncate text-small text-muted">
             {[place, origin?.title].filter(Boolean).join(' · ')}
           </span>

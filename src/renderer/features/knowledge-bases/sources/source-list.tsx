@@ -15,6 +15,7 @@ import { IconButton } from '#renderer/platform/design/icon-button.tsx';
 import { Status } from '#renderer/platform/design/status.tsx';
 import { useRemovedRowFocus } from '#renderer/platform/design/use-removed-row-focus.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { NotebookSource } from '#shared/knowledge-bases/records.ts';
 import { buildSourceTree, displayNameOf, isSameSource, rootKey } from '../notebook/source-tree.ts';
 import { useSourceFailure } from './use-source-failure.ts';
@@ -108,7 +109,7 @@ function SourceRowContent(props: SourceRowProps) {
   const { onOpen, onDelete, onRetry } = props;
   const { id, isDir, sourceType } = source;
   const row = useRemovedRowFocus();
-  const name = displayNameOf(source);
+  const name = escapeHidden(displayNameOf(source));
   const fileIcon = sourceType === 'link' ? Globe : FileText;
   const Icon: LucideIcon = isDir ? Folder : fileIcon;
   const Chevron = isClosed ? ChevronRight : ChevronDown;

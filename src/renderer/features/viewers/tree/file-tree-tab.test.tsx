@@ -30,3 +30,19 @@ test('a project opens in an installed code editor', async () => {
   await user.click(await screen.findByRole('menuitem', { name: 'Code' }));
   expect(opened).toEqual([{ subChatId: 'sub', path: '/work/site', target }]);
 });
+
+test('a name cannot pretend to be that of another kind of file', async () => {
+  const chat = { id: 'chat', hasPrivateWorkspace: true };
+  const entries = [{ name: 'invoice\u202Etxt.exe', type: 'file' as const }];
+  await renderScreen(
+    <FileTreeTab chat={chat} subChatId="sub" tab={{ kind: 'files', id: '' }} isActive />,
+    {
+      'files.taskBrowserContext': () => ({
+        roots: [{ id: 'project', type: 'project', path: '/work/site' }],
+        signature: 'one',
+      }),
+      'files.listDirectory': () => ({ entries }),
+    },
+  );
+  await screen.findByText(String.raw`invoice\u{202e}txt.exe`);
+});

@@ -6,6 +6,7 @@ import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
 import type { BrowserRoot } from '#shared/files/workspace-browser.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 
 export const refreshIntervalMs = 2000;
 
@@ -144,7 +145,7 @@ function Item({ name, icon: Icon, depth, isOpen, isSelected, onActivate }: ItemP
         )}
       />
       {Icon && <Icon size={16} aria-hidden className="text-muted" />}
-      <span className="truncate">{name}</span>
+      <span className="truncate">{escapeHidden(name)}</span>
     </div>
   );
 }

@@ -16,6 +16,7 @@ import { FileThumbnail } from '#renderer/platform/viewers/file-thumbnail.tsx';
 import type { AnswerTarget } from '#renderer/platform/workbench/feedback-targets.ts';
 import { Slot } from '#renderer/platform/workbench/slot.tsx';
 import type { ConversationFile } from '#shared/files/file-records.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import type { ShownMessage } from '../conversation/shown-message.ts';
 import { useConversationContext } from '../conversation/use-conversation.ts';
@@ -96,7 +97,7 @@ function ProductCard({ product, answer }: ProductCardProps) {
         </span>
         <span className="min-w-0 flex-1">
           <span className={classNames('block truncate font-medium', isGone && 'text-muted')}>
-            {name}
+            {escapeHidden(name)}
           </span>
           <span className="block truncate text-small text-muted">
             {isGone ? t('chat.fileGone') : path ? folderName(folderOf(path), chat) : url}

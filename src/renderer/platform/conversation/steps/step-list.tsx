@@ -7,6 +7,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { useSkillTitle } from '#renderer/platform/skills/use-skill-title.ts';
 import { processFoldingAtom } from '#renderer/platform/workbench/process-folding.ts';
 import { useConversationState } from '../conversation/use-conversation.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { useExpanded } from '../conversation/use-expanded.ts';
 import { describeStep } from './describe-step.ts';
@@ -74,7 +75,11 @@ function StepLine({ step }: { step: Step }) {
       >
         {state === 'running' ? <Spinner /> : <Icon size={16} aria-hidden />}
         <span className="shrink-0">{action}</span>
-        {subject && <span className="truncate text-faint group-hover:text-muted">{subject}</span>}
+        {subject && (
+          <span className="truncate text-faint group-hover:text-muted">
+            {escapeHidden(subject)}
+          </span>
+        )}
         {subSteps > 0 && (
           <span className="shrink-0 text-small text-faint">
             {t('chat.step.subSteps', { count: subSteps })}

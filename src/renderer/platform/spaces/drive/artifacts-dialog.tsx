@@ -9,6 +9,7 @@ import { SkeletonLines } from '#renderer/platform/design/skeleton.tsx';
 import { EmptyState } from '#renderer/platform/design/states.tsx';
 import { useRpc } from '#renderer/platform/identity/page-context.ts';
 import { t } from '#renderer/platform/locale/t.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { showSpaceFailure } from '../failure-text.ts';
 import type { SpaceUploads } from './space-uploads.ts';
 
@@ -81,7 +82,7 @@ export function ArtifactsDialog({ uploads, onClose }: ArtifactsDialogProps) {
               }
             />
             <FileIcon name={name} />
-            <span className="min-w-0 flex-1 truncate">{name}</span>
+            <span className="min-w-0 flex-1 truncate">{escapeHidden(name)}</span>
             <span className="max-w-40 truncate text-small text-muted">{origin?.title}</span>
           </label>
         ))}

@@ -10,6 +10,7 @@ import {
 import { atom, type Getter, useAtomValue } from 'jotai';
 import { Tabs } from 'radix-ui';
 import { type KeyboardEvent, Suspense, useEffect, useMemo, useRef, useState } from 'react';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import { classNames } from '../../design/class-names.ts';
 import { Button } from '../../design/button.tsx';
 import { IconButton } from '../../design/icon-button.tsx';
@@ -216,7 +217,7 @@ function TabButton({ value, title, icon: Icon, image, isActive, onClose }: TabBu
       ) : (
         <Icon size={15} aria-hidden />
       )}
-      <span className="truncate">{title}</span>
+      <span className="truncate">{escapeHidden(title)}</span>
       {/* A tab may not contain another control, so the keyboard closes it with Delete. */}
       <span
         aria-hidden
