@@ -47,6 +47,21 @@ it('carries texts and bytes', async () => {
   expect(received).toEqual(sent);
 });
 
+it('passes on no message that would take all memory when it is parsed', async () => {
+  const server = createServer();
+  let connections = 0;
+  new WebSocketServer({ server }).on('connection', (peer) => {
+    connections += 1;
+    peer.send(connections === 1 ? `[${'{},'.repeat(1_000_000)}0]` : 'small');
+  });
+  const received: unknown[] = [];
+  const socket = createSocket(`ws://127.0.0.1:${await listen(server)}`, (data) =>
+    received.push(data),
+  );
+  await socket.connect();
+  await eventually(() => received).toEqual(['small']);
+});
+
 it('replaces a connection that was silent during a sleep, and only asks one that was not', async () => {
   const server = createServer();
   const pings: number[] = [];

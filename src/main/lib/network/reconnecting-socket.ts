@@ -1,4 +1,5 @@
 import { WebSocket } from 'ws';
+import { maxMessageBytes, MessageMeter } from '#main/lib/system/message-meter.ts';
 import { delay, linkedAbort, untilAborted } from '#shared/async/abort.ts';
 import { type Backoff, backoffDelay } from '#shared/async/backoff.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -45,7 +46,7 @@ const stableMs = 10_000;
 
 /**
  * A WebSocket that follows the user's proxy and connects again until it is stopped. After a sleep or a change of
- * network it tests its connection at once. No callback runs after `stop`.
+ * network it tests its connection at once. No callback runs after `stop`, or for a message that is too large to be parsed.
  */
 export class ReconnectingSocket {
   readonly #options: Options;
@@ -170,6 +171,7 @@ export class ReconnectingSocket {
         agent: getWebSocketAgent(address),
         handshakeTimeout: handshakeTimeoutMs,
         headers,
+        maxPayload: maxMessageBytes,
       });
       this.#socket = socket;
       socket.on('open', () => {
@@ -188,6 +190,13 @@ export class ReconnectingSocket {
       });
       socket.on('message', (data: Buffer, isBinary) => {
         if (signal.aborted) return;
+        try {
+          if (!isBinary) new MessageMeter().add(data);
+        } catch (error) {
+          log.warn('Refused a message', { error: errorMessage(error) });
+          socket.terminate();
+          return;
+        }
         onMessage(isBinary ? data : data.toString(), (answer) => sendOver(socket, answer));
       });
     });
