@@ -8,6 +8,7 @@ import {
   isHarmony,
   publishEntryUserData,
 } from './lib/system/entry-names.ts';
+import { findProgramsOnlyInPath } from './lib/system/run-program.ts';
 import { ensureTemporaryDirectory } from './lib/system/temporary-directory.ts';
 import { assertNativeModulesPresent } from './startup/entry/native-modules.ts';
 import { resolveEntryUserDataPath } from './startup/entry/user-data.ts';
@@ -36,6 +37,7 @@ export async function startApplication(): Promise<void> {
 
 /** Returns the user-data directory of this launch. */
 async function prepareProcess(): Promise<string> {
+  findProgramsOnlyInPath();
   ensureTemporaryDirectory();
   const harmony = isHarmony() ? await import('./startup/entry/harmony.ts') : undefined;
   harmony?.applyHarmonyEntryPatches();

@@ -32,6 +32,14 @@ const defaultMaxOutput = 1024 * 1024;
 const killedOutputMs = 2000;
 
 /**
+ * Has this process and its children find programs only in the folders of `PATH`. Windows looks first into the folder in
+ * which a program is to work, and a project from a stranger can bring its own "git.exe".
+ */
+export function findProgramsOnlyInPath(): void {
+  if (process.platform === 'win32') process.env.NoDefaultCurrentDirectoryInExePath = '1';
+}
+
+/**
  * Runs a program to completion without a shell, so arguments are never interpreted. A failing or missing program
  * is reported in the result; only an abort rejects.
  */

@@ -32,7 +32,10 @@ export function parseGitRemote(address: string): GitRemoteInfo {
 export async function readGit(directory: string, args: string[]): Promise<string> {
   // On a Mac without Git, calling it opens the installer of the developer tools.
   if (!(await isInRepository(directory))) return '';
-  const { exitCode, stdout } = await runProgram('git', args, { cwd: directory, timeout: 5000 });
+  // Older versions of Node on Windows would take a "git.exe" in the folder in which Git is to work.
+  const { exitCode, stdout } = await runProgram('git', ['-C', directory, ...args], {
+    timeout: 5000,
+  });
   return exitCode === 0 ? stdout.trim() : '';
 }
 
