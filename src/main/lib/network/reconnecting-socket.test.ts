@@ -59,7 +59,8 @@ it('passes on no message that would take all memory when it is parsed', async ()
     received.push(data),
   );
   await socket.connect();
-  await eventually(() => received).toEqual(['small']);
+  await eventually(() => received.length).toBe(1);
+  expect(received).toEqual(['small']);
 });
 
 it('replaces a connection that was silent during a sleep, and only asks one that was not', async () => {

@@ -44,5 +44,6 @@ test('a name cannot pretend to be that of another kind of file', async () => {
       'files.listDirectory': () => ({ entries }),
     },
   );
-  await screen.findByText(String.raw`invoice\u{202e}txt.exe`);
+  const { textContent } = await screen.findByText(/^invoice/);
+  expect(textContent).toBe(String.raw`invoice\u{202e}txt.exe`);
 });
