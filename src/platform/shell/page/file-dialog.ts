@@ -1,4 +1,3 @@
-import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { FileFilter, PageShell } from '../api.ts';
 import type { DialogKit } from './dialog-kit.ts';
 import type { showMessage } from './message-dialog.ts';
@@ -149,12 +148,7 @@ export function chooseFiles(
                 ondblclick: () => (entry.isFolder ? void load('list', entry.path) : void accept()),
               }
             : { role: 'option', ariaDisabled: 'true' },
-          element(
-            'span',
-            {},
-            kit.icon(entry.isFolder ? 'folder' : 'file'),
-            escapeHidden(entry.name),
-          ),
+          element('span', {}, kit.icon(entry.isFolder ? 'folder' : 'file'), entry.name),
           element('span', { className: 'quiet', textContent: entry.modified }),
         ),
       ),
