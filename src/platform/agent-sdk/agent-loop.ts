@@ -24,7 +24,7 @@ import {
   overflowFailure,
 } from './model/model-failure.ts';
 import { type ModelLimits, fitOutput } from './model/model-limits.ts';
-import { type ConversationMessage, buildRequest } from './model/request.ts';
+import { type ConversationMessage, buildRequest, toBlocks } from './model/request.ts';
 import type { ModelSettings } from './options.ts';
 import type { AnswerMessage, Conversation } from './session/conversation.ts';
 import { resultLimitFor } from './session/output-store.ts';
@@ -73,6 +73,8 @@ export class AgentLoop {
   readonly #runner: ToolRunner;
   readonly #hooks: HookRunner;
   readonly #emit: (message: SdkMessage) => void;
+  /** The ids of the calls in all conversations of the session. */
+  readonly #callIds = new Set<string>();
 
   constructor(options: {
     client: ModelClient;
@@ -89,6 +91,8 @@ export class AgentLoop {
   }
 
   async run(run: AgentRun): Promise<AgentOutcome> {
+    const history = run.conversation.messages.flatMap(({ content }) => toBlocks(content));
+    for (const block of history) if (block.type === 'tool_use') this.#callIds.add(block.id);
     const usage: ModelUsage = {};
     let cutAnswers = 0;
     /** The text of the cut answers that the next one goes on from. */
@@ -281,8 +285,12 @@ export class AgentLoop {
     try {
       for await (const event of this.#client.stream(request, { model, signal, turnId })) {
         if (event.type === 'content_block_start' && event.content_block.type === 'tool_use') {
+          const call = event.content_block;
           // Everybody who sees the call, such as the rules and the user, must know the tool by its full name.
-          event.content_block.name = completeName(event.content_block.name, toolNames);
+          call.name = completeName(call.name, toolNames);
+          // Some servers number their calls from zero in every answer.
+          if (this.#callIds.has(call.id)) call.id = randomUUID();
+          this.#callIds.add(call.id);
         }
         builder.add(event);
         this.#emit({ type: 'stream_event', event, parent_tool_use_id: parentToolUseId, uuid });

@@ -38,7 +38,12 @@ test.each([1, 2, 3, 4])(
       ...(chance(0.1) && { isCut: true }),
       ...(chance(0.1) && { inputTokens: 90_000 }),
     });
-    const server = await startModelServer(Array.from({ length: 500 }, () => next));
+    const server = await startModelServer(
+      Array.from({ length: 500 }, () => next),
+      {
+        repeatsCallId: seed % 2 === 0,
+      },
+    );
 
     const directory = temporaryDirectory();
     let model = 'practice';

@@ -174,17 +174,18 @@ describe.each(modelApiFormatSchema.options)('the format %s', (format) => {
   });
 });
 
-test.for<ModelServerOptions>([
-  { omitsCallIndex: true },
-  { omitsCallId: true },
-  { omitsCallIndex: true, omitsCallId: true },
-  { repeatsCallId: true },
-  { omitsFinishReason: true, omitsUsage: true },
-  { reasoningField: 'reasoning', wantsReasoningBack: true },
-])('tool calls work on a Chat Completions server with %o', async (quirks) => {
+test.for<[ModelApiFormat, ModelServerOptions]>([
+  ['openai', { omitsCallIndex: true }],
+  ['openai', { omitsCallId: true }],
+  ['openai', { omitsCallIndex: true, omitsCallId: true }],
+  ['openai', { repeatsCallId: true }],
+  ['openai', { omitsFinishReason: true, omitsUsage: true }],
+  ['openai', { reasoningField: 'reasoning', wantsReasoningBack: true }],
+  ['anthropic', { repeatsCallId: true }],
+])('tool calls work on a %s server with %o', async ([format, quirks]) => {
   const step = { thinking: 'Hm.', calls: [read('a.txt'), read('b.txt')] };
   const { server, session, rejections } = await connect(
-    'openai',
+    format,
     [step, step, { text: 'Fruit.' }],
     quirks,
   );

@@ -11,8 +11,8 @@ import { startModelServer } from './test/model-server.ts';
 import { openSession } from './test/open-session.ts';
 import type { Answer, Quirks } from './test/scripted-answer.ts';
 
-const ownModel = (url: string, style: ModelApiFormat): ModelSettings => ({
-  id: 'served',
+const ownModel = (url: string, style: ModelApiFormat, id = 'served'): ModelSettings => ({
+  id,
   contextWindow: 1_000_000,
   maxOutputTokens: 4000,
   reasoningEffort: 'low',
@@ -21,10 +21,10 @@ const ownModel = (url: string, style: ModelApiFormat): ModelSettings => ({
 
 async function connect(format: ModelApiFormat, script: Answer[], quirks: Quirks = {}) {
   const server = await startModelServer(script, quirks);
-  const place = { url: server.baseUrl, format };
+  const place = { url: server.baseUrl, format, id: 'served' };
   const session = await openSession(temporaryDirectory(), 'http://127.0.0.1:1', {
     requestLimits: { maxAttempts: 1, silenceLimit: 200 },
-    model: () => ownModel(place.url, place.format),
+    model: () => ownModel(place.url, place.format, place.id),
   });
   writeFileSync(path.join(session.cwd, 'a.txt'), 'apples');
   return { server, session, place };
@@ -58,6 +58,17 @@ test('a Mistral model reads a picture and goes on with the tool calls of another
   await sharp({ create }).png().toFile(path.join(session.cwd, 'scan.png'));
   expect(await session.turn('Look')).toMatchObject({ result: 'Red.' });
   expect(server.received).toHaveLength(2);
+});
+
+test('a conversation goes on after tool calls with ids that only their own server accepts', async () => {
+  const script = [read, { text: 'Apples.' }];
+  const { server, session, place } = await connect('anthropic', script, { like: 'Kimi' });
+  await session.turn('Read a.txt');
+  expect(server.received[1]?.text).toContain('"id":"functions.Read:1"');
+  const strict = await startModelServer([{ text: 'Still apples.' }]);
+  place.url = strict.baseUrl;
+  place.id = 'other';
+  expect(await session.turn('Again')).toMatchObject({ result: 'Still apples.' });
 });
 
 test.for<[string, Answer]>([

@@ -43,10 +43,12 @@ export function findRequestFaults(request: MessagesRequest): string[] {
   }));
   const system = typeof request.system === 'string' ? [] : (request.system ?? []);
   const blocks = [...system, ...messages.flatMap(({ content }) => content.flatMap(withInner))];
+  const callIds = blocks.flatMap((block) => (block.type === 'tool_use' ? [block.id] : []));
   const marks = [...blocks, ...(request.tools ?? [])].filter((block) => 'cache_control' in block);
   return [
     ...unknownFields('request', request, requestFields),
     ...(marks.length > maxCacheMarks ? [`${marks.length} blocks have cache_control`] : []),
+    ...(new Set(callIds).size < callIds.length ? ['`tool_use` ids must be unique'] : []),
     ...blocks.flatMap(blockFaults),
     ...messages.flatMap((message, index) => messageFaults(message, messages[index - 1], index)),
     ...(messages.at(-1)?.role === 'user' ? [] : ['the last message is not the user’s']),
@@ -83,8 +85,10 @@ function blockFaults(block: ContentBlock): string[] {
   const faults = unknownFields(block.type, block, ['type', ...blockFields[block.type]]);
   if (block.type === 'text' && block.text.trim() === '') faults.push('a text is blank');
   if (block.type === 'thinking' && !block.signature) faults.push('thinking is not signed');
-  if (block.type === 'tool_use' && !(name.test(block.name) && name.test(block.id))) {
-    faults.push(`the call ${block.name} ${block.id} has a wrong name`);
+  if (block.type === 'tool_use') {
+    if (!name.test(block.name)) faults.push(`there is no tool called ${block.name}`);
+    if (!name.test(block.id))
+      faults.push(`tool_use.id: String should match pattern '${name.source}'`);
   }
   if (block.type === 'tool_result' && block.is_error && Array.isArray(block.content)) {
     const isText = block.content.every(({ type }) => type === 'text');

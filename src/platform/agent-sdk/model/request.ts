@@ -60,10 +60,13 @@ function toModelMessages(
 ): SentMessage[] {
   const { readsImages = true } = model;
   const sent: SentMessage[] = [];
+  let isAuthor = false;
   for (const message of messages) {
+    // The results of an answer's calls follow it.
+    if (message.role === 'assistant') isAuthor = message.model === model.id;
     const readable = toBlocks(message.content)
       .filter((block) => !isEmptyText(block))
-      .flatMap((block) => forModel(block, message.model === model.id, formatOf(model)));
+      .flatMap((block) => forModel(block, isAuthor, formatOf(model)));
     const blocks = readable.map((block) =>
       readsImages && !isFailure(block) ? block : withoutImages(block),
     );
@@ -113,14 +116,24 @@ function isThinking(block: ContentBlock | undefined): boolean {
   return block?.type === 'thinking' || block?.type === 'redacted_thinking';
 }
 
-/** Removes what only the model that wrote a block can read: its thinking, and its provider data. */
+/** Removes what only the model that wrote a block can read: its thinking, its provider data, and odd ids. */
 function forModel(block: ContentBlock, isAuthor: boolean, format: ModelApiFormat): ContentBlock[] {
+  if (block.type === 'tool_result') {
+    return [isAuthor ? block : { ...block, tool_use_id: toPlainId(block.tool_use_id) }];
+  }
   if (block.type === 'redacted_thinking') return isAuthor && format === 'anthropic' ? [block] : [];
   if (block.type !== 'thinking' && block.type !== 'tool_use') return [block];
   const { provider_data: data, ...plain } = block;
   if (isAuthor && format !== 'anthropic' && data?.format === format) return [block];
-  if (block.type === 'tool_use') return [plain as ContentBlock];
+  if (block.type === 'tool_use') {
+    return [{ ...plain, ...(!isAuthor && { id: toPlainId(block.id) }) } as ContentBlock];
+  }
   return isAuthor && format === 'anthropic' && block.signature ? [plain as ContentBlock] : [];
+}
+
+/** Some servers use dots and colons in the ids of their calls, which others reject. */
+function toPlainId(id: string): string {
+  return id.replaceAll(/[^\w-]/g, '_');
 }
 
 /** Returns whether thinking may be enabled. The API rejects it in a turn whose first answer had none. */

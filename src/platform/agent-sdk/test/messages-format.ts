@@ -4,13 +4,15 @@ import {
   type Answer,
   type AnswerContext,
   type AnswerEvents,
+  type Quirks,
   argumentsOf,
   wordsOf,
 } from './scripted-answer.ts';
 
-export function findMessagesFaults(body: unknown): string[] {
+export function findMessagesFaults(body: unknown, { like }: Quirks): string[] {
   const { data, error } = messagesRequestSchema.safeParse(body);
-  return data ? findRequestFaults(data) : [error.message];
+  const faults = data ? findRequestFaults(data) : [error.message];
+  return like === 'Kimi' ? faults.filter((fault) => !fault.startsWith('tool_use.id')) : faults;
 }
 
 export function messagesEvents(answer: Answer, context: AnswerContext): AnswerEvents {
@@ -58,10 +60,11 @@ function blocksOf(
     });
   }
   for (const [index, { name, input }] of (answer.calls ?? []).entries()) {
+    const id = quirks.like === 'Kimi' ? `functions.${name}:${number}` : `call-${number}-${index}`;
     blocks.push({
       start: {
         type: 'tool_use',
-        id: `call-${number}-${index}`,
+        id: quirks.repeatsCallId ? 'call_0' : id,
         name,
         ...(quirks.like !== 'llama.cpp' && { input: {} }),
       },

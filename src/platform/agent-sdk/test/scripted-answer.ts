@@ -24,10 +24,10 @@ export interface Answer {
   streamError?: { type: string; message: string };
 }
 
-/** The ways in which real servers differ from the Chat Completions and Responses formats. */
+/** The ways in which real servers differ from the formats. */
 export interface Quirks {
   /** Deviates from the formats like this program or provider. */
-  like?: 'llama.cpp' | 'Mistral';
+  like?: 'llama.cpp' | 'Mistral' | 'Kimi';
   /** Accepts the Responses requests of Codex, which have many more fields than ours. */
   client?: 'Codex';
   /** Sends the reasoning in tags at the start of the text. */
