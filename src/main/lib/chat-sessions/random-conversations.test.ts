@@ -21,9 +21,9 @@ function createRandom(seed: number): () => number {
   };
 }
 
-/** Returns the names of the messages ("M1") that the texts mention. */
+/** Returns the names of the messages ("M1") that the texts mention. Temporary paths can hold the same letters. */
 const namesIn = (texts: readonly string[]): string[] =>
-  texts.flatMap((text) => text.match(/M\d+/g) ?? []);
+  texts.flatMap((text) => text.match(/\bM\d+\b/g) ?? []);
 
 /** Makes the model name the message that it answers, and work in every way that takes time. */
 function startRandomModel(
@@ -34,7 +34,7 @@ function startRandomModel(
   installEchoModel(chat, (said) => {
     model.known = namesIn(said);
     // The steps of a reaction to a command may end up below the next question, which they do not answer.
-    const cause = said.findLast((text) => /M\d|Background task/.test(text));
+    const cause = said.findLast((text) => /\bM\d|Background task/.test(text));
     const isReaction = cause?.includes('Background task');
     const text = isReaction ? 'It has ended. ' : `Re ${model.known.at(-1)}: `;
     const kind = model.isCalm ? 1 : random();
