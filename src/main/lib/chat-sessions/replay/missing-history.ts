@@ -17,7 +17,7 @@ interface MissingHistoryRequest {
 interface Corpus {
   /** The stored messages that the transcript holds by id, or as history that was handed over. */
   covered: Set<string>;
-  /** The stored messages that no agent has answered, so that a transcript is right to lack them. */
+  /** The questions whose turn failed or was stopped before the agent began, so that a transcript is right to lack them. */
   excluded: Set<string>;
   /** True if the transcript holds no user message to compare with. */
   needsUpgrade: boolean;
@@ -75,8 +75,9 @@ function readCorpus(
   );
   const excluded = messages.filter((_, index) => {
     const answer = messages[index + 1];
-    // A crash may have come before the question was in the transcript.
-    return !hasAgentOutput(answer) && answer?.metadata.taskStatus !== 'interrupted';
+    // A crash may have come before the question was in the transcript, or before a message that joined a turn was.
+    const isCutOff = answer?.role !== 'assistant' || answer.metadata.taskStatus === 'interrupted';
+    return !isCutOff && !hasAgentOutput(answer);
   });
   return {
     covered: new Set(covered.map(({ id }) => id)),

@@ -131,9 +131,12 @@ test('a question is missing if a crash kept it from the transcript, but not if i
     { ...stored('a1', '', { taskStatus: 'interrupted' }), parts: [] },
     stored('u2', 'Try again'),
     { ...stored('a2', '', { taskStatus: 'failed' }), parts: [] },
+    // The crash came when it had just joined a running turn, which never answered it.
+    stored('u3', 'Only the dates'),
   ];
   const transcript = [{ uuid: 'x', texts: ['Hello'] }];
-  expect(findTranscriptMissingHistory({ messages, transcript })).toEqual([messages[0]]);
+  const missing = [messages[0], messages[4]];
+  expect(findTranscriptMissingHistory({ messages, transcript })).toEqual(missing);
 });
 
 test('texts are cut to a byte budget between characters', () => {
