@@ -113,6 +113,35 @@ test('headings and items are read with the numbers that the document shows', asy
   );
 });
 
+test('a new clause continues numbers that belong to the paragraphs, not to a style', async (context) => {
+  const { run, write, readParts } = setUp(context);
+  const levels = ['§ %1', '(%2)'].map((text, level) => ({
+    level,
+    text,
+    format: 'decimal' as const,
+  }));
+  const item = (text: string, level: number) =>
+    new docx.Paragraph({
+      children: [new docx.TextRun({ text, italics: level === 0 })],
+      numbering: { reference: 'clauses', level },
+      heading: level === 0 ? 'Heading2' : undefined,
+    });
+  const children = [item('Rent', 0), item('It is 900.', 1), item('Repairs', 0), item('None.', 1)];
+  const numbering = { config: [{ reference: 'clauses', levels }] };
+  write(
+    'a.docx',
+    await docx.Packer.toBuffer(new docx.Document({ numbering, sections: [{ children }] })),
+  );
+  await run('edit a.docx', [
+    { op: 'insert', after: 2, markdown: '### Costs' },
+    { op: 'insertLike', block: 4, after: 2, text: 'They are 40.' },
+  ]);
+  expect(await run('read a.docx')).toContain(
+    '(1) It is 900.\n[3] ### § 2 Costs\n[4]   (1) They are 40.\n[5] ### § 3 Repairs',
+  );
+  expect(readParts('a.docx')['word/document.xml']).toMatch(/<w:i\/>(?:(?!<w:r>).)*>Costs</);
+});
+
 test('the text of a box is replaced once, although the file repeats it', async (context) => {
   const { run, changePart, readParts } = setUp(context);
   await run('create a.docx', 'Anchor');

@@ -21,6 +21,7 @@ import {
 } from '../ooxml/xml.ts';
 import { importMarkdown } from './import-markdown.ts';
 import {
+  findDefinitions,
   listContent,
   listTextElements,
   openDocument,
@@ -47,7 +48,12 @@ export const operationSchema = z.discriminatedUnion('op', [
     after: z.int().min(0).optional(),
     markdown: z.string(),
   }),
-  z.strictObject({ op: z.literal('insertLike'), block, text: z.string() }),
+  z.strictObject({
+    op: z.literal('insertLike'),
+    block,
+    after: z.int().min(0).optional(),
+    text: z.string(),
+  }),
   z.strictObject({ op: z.literal('delete'), block, to: block.optional() }),
   z.strictObject({
     op: z.literal('setCell'),
@@ -100,11 +106,13 @@ class Editor {
         return this.#replace(operation);
       case 'insert': {
         const { after = this.#document.blocks.length, markdown } = operation;
-        return this.#insert(after, await importMarkdown(this.#document, markdown));
+        const elements = await importMarkdown(this.#document, markdown);
+        for (const element of elements) this.#matchHeading(element, after);
+        return this.#insert(after, elements);
       }
       case 'insertLike': {
-        const copy = copyFormat(this.#getBlock(operation.block, 'w:p'), operation.text);
-        return this.#insert(operation.block, [copy]);
+        const { block, after = block, text } = operation;
+        return this.#insert(after, [createLike(this.#getBlock(block, 'w:p'), text)]);
       }
       case 'delete':
         if ((operation.to ?? Infinity) < operation.block)
@@ -191,6 +199,21 @@ class Editor {
     return roots
       .flatMap((root) => [root, ...descendants(root, 'w:p')])
       .filter((each) => is(each, 'w:p'));
+  }
+
+  /** Gives a heading the format of the one before it, because many authors number headings one by one. */
+  #matchHeading(element: Element, after: number): void {
+    const styleOf = (block: Element) => attribute(child(block, 'w:pPr', 'w:pStyle'), 'w:val');
+    const id = styleOf(element);
+    const style = children(findDefinitions(this.#document, 'styles'), 'w:style').find(
+      (each) => attribute(each, 'w:styleId') === id,
+    );
+    const name = attribute(child(style, 'w:name'), 'w:val') ?? '';
+    if (!/^heading \d$/i.test(name)) return;
+    const { blocks } = this.#document;
+    const isAlike = (block: Element) => styleOf(block) === id;
+    const model = blocks.slice(0, after).findLast(isAlike) ?? blocks.find(isAlike);
+    if (model) copyFormat(model, element);
   }
 
   #insert(after: number, elements: Element[]): void {
@@ -290,26 +313,34 @@ function listFields(body: Element): Element[][] {
   return fields;
 }
 
-/** Returns a new paragraph with the format of `model` and of its longest run. */
-function copyFormat(model: Element, text: string): Element {
+/** Returns a new paragraph with the format of `model`. */
+function createLike(model: Element, text: string): Element {
   const paragraph = build(model, '<w:p/>');
+  const lines = text
+    .split('\n')
+    .map((line) => `<w:t xml:space="preserve">${escapeXml(line)}</w:t>`);
+  append(paragraph, `<w:r>${lines.join('<w:br/>')}</w:r>`);
+  copyFormat(model, paragraph);
+  return paragraph;
+}
+
+/** Gives a paragraph the format of `model`, and its text that of the longest run there. */
+function copyFormat(model: Element, paragraph: Element): void {
   const properties = child(model, 'w:pPr');
-  if (properties) paragraph.appendChild(clone(properties));
+  remove(child(paragraph, 'w:pPr'));
+  if (properties) paragraph.insertBefore(clone(properties), paragraph.firstChild);
   remove(child(paragraph, 'w:pPr', 'w:sectPr'));
   const lengthOf = (element: Element) => element.textContent?.length ?? 0;
   const [longest] = listTextElements(model).sort((a, b) => lengthOf(b) - lengthOf(a));
   const format = child(longest ? closest(longest, 'w:r') : properties, 'w:rPr');
-  const lines = text
-    .split('\n')
-    .map((line) => `<w:t xml:space="preserve">${escapeXml(line)}</w:t>`);
-  const run = append(paragraph, `<w:r>${lines.join('<w:br/>')}</w:r>`);
-  if (format) run.insertBefore(clone(format), run.firstChild);
+  for (const run of format ? descendants(paragraph, 'w:r') : []) {
+    if (!child(run, 'w:rPr')) run.insertBefore(clone(format!), run.firstChild);
+  }
   remove(...descendants(paragraph, ...revisionMarks));
-  return paragraph;
 }
 
 function setCellText(cell: Element, text: string): void {
-  const paragraph = copyFormat(descendants(cell, 'w:p')[0] ?? build(cell, '<w:p/>'), text);
+  const paragraph = createLike(descendants(cell, 'w:p')[0] ?? build(cell, '<w:p/>'), text);
   remove(...children(cell).filter((element) => !is(element, 'w:tcPr')));
   cell.appendChild(paragraph);
 }
