@@ -68,6 +68,8 @@ export function toChartArguments(
     dataLabelFormatCode: isRound ? '0%' : numberFormat,
     catAxisLabelFontSize: fontSize,
     catAxisLabelColor: colors.muted,
+    // Beside the axis, they would stand on the bars of negative values.
+    catAxisLabelPos: 'low',
     valAxisLabelFontSize: fontSize,
     valAxisLabelColor: colors.muted,
     // The numbers on the axis are round, unless they lie close together.
