@@ -15,6 +15,7 @@ import {
   children,
   descendants,
   insertInOrder,
+  is,
   nextId,
   remove,
 } from '../ooxml/xml.ts';
@@ -46,7 +47,7 @@ export const operationSchema = z.discriminatedUnion('op', [
     op: z.literal('add'),
     slide,
     markdown: text,
-    box: z.tuple([percent, percent, percent, percent]).default([6, 23, 88, 67]),
+    box: z.tuple([percent, percent, percent, percent]).optional(),
   }),
   z.strictObject({
     op: z.literal('addSlide'),
@@ -60,6 +61,8 @@ export const operationSchema = z.discriminatedUnion('op', [
 ]);
 
 type Operation = z.infer<typeof operationSchema>;
+/** Left, top, width and height in percent of the slide. */
+type Place = [number, number, number, number];
 
 export async function editPresentation(file: string, operations: Operation[]): Promise<Output> {
   const presentation = new Presentation(file);
@@ -77,6 +80,7 @@ class Editor {
   readonly #slides: Slide[];
   readonly #deletedSlides = new Set<Slide>();
   readonly #deletedShapes = new Map<Element, Slide>();
+  readonly #freePlaces: [Slide, Element][] = [];
   #newest: Slide | undefined;
 
   constructor(presentation: Presentation) {
@@ -128,9 +132,14 @@ class Editor {
       }
       case 'deleteShape':
         this.#deletedShapes.set(getShape(operation.shape), target);
+        this.#freePlaces.push([target, getShape(operation.shape)]);
         return;
       case 'add':
-        return this.#addVisual(target, operation.markdown, operation.box);
+        return this.#addVisual(
+          target,
+          operation.markdown,
+          operation.box ?? this.#takeFreePlace(target) ?? [6, 23, 88, 67],
+        );
       case 'duplicateSlide':
         this.#place(
           this.#presentation.duplicate(target),
@@ -177,12 +186,27 @@ class Editor {
     return added;
   }
 
-  /** Draws the visual in a presentation of its own, and moves it over. The box is in percent of the slide. */
-  async #addVisual(
-    target: Slide,
-    markdown: string,
-    [x, y, w, h]: [number, number, number, number],
-  ): Promise<void> {
+  /** Returns the place of a table, picture or chart that was deleted from the slide, for the one that replaces it. */
+  #takeFreePlace(target: Slide): Place | undefined {
+    const index = this.#freePlaces.findIndex(
+      ([slide, shape]) => slide === target && (is(shape, 'p:graphicFrame') || is(shape, 'p:pic')),
+    );
+    const [, shape] = (index < 0 ? undefined : this.#freePlaces.splice(index, 1)[0]) ?? [];
+    const place = child(shape, 'p:xfrm') ?? child(shape, 'p:spPr', 'a:xfrm');
+    if (!place) return undefined;
+    const size = child(this.#presentation.root, 'p:sldSz');
+    const read = (part: string, name: string, whole: string) =>
+      (100 * Number(attribute(child(place, part), name))) / Number(attribute(size, whole));
+    return [
+      read('a:off', 'x', 'cx'),
+      read('a:off', 'y', 'cy'),
+      read('a:ext', 'cx', 'cx'),
+      read('a:ext', 'cy', 'cy'),
+    ];
+  }
+
+  /** Draws the visual in a presentation of its own, and moves it over. */
+  async #addVisual(target: Slide, markdown: string, [x, y, w, h]: Place): Promise<void> {
     const [visual, ...more] = await parseMarkdown(markdown);
     if (!visual || isText(visual) || visual.type === 'break' || more.length > 0) {
       throw new InputError('The Markdown must be exactly one table, picture or chart.');

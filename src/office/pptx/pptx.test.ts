@@ -61,6 +61,22 @@ test('slides of another program are changed, copied, added, moved and deleted', 
   expect(Object.values(readParts('b.pptx')).join()).not.toMatch(/Confidential|>463</);
 });
 
+test('a new chart takes the place of the one that was deleted before', async (context) => {
+  const { run, readParts } = setUp(context);
+  await run('create a.pptx', `## Sales\n- Up\n\n${chartBlock}`);
+  const placeOf = () =>
+    /<p:xfrm>.*?<a:off x="(\d+)" y="(\d+)"/s.exec(readParts('a.pptx')['ppt/slides/slide1.xml']!)!;
+  const [, x, y] = placeOf();
+  const chart = Number(/\[(\d)\] \(chart/.exec(await run('read a.pptx'))![1]);
+  await run('edit a.pptx', [
+    { op: 'deleteShape', slide: 1, shape: chart },
+    { op: 'add', slide: 1, markdown: chartBlock },
+  ]);
+  const [, newX, newY] = placeOf();
+  expect(Number(newX)).toBeCloseTo(Number(x), -3);
+  expect(Number(newY)).toBeCloseTo(Number(y), -3);
+});
+
 test('a new slide has the design of the one before it', async (context) => {
   const { run, convert, readParts } = setUp(context);
   await run('create a.pptx', outline);
