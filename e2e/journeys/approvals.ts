@@ -135,6 +135,36 @@ it('reads an attached document unasked, and shows what a corrected copy changes'
   await person.sees('The name is right now');
 });
 
+it('asks once for changes of two letters in one command, and shows no code', async () => {
+  await device.control('answers', [{ text: 'Good evening' }]);
+  await person.startTask('Hello again');
+  await person.sees('Good evening');
+  const script = `node ${findInHome('skills/docx/scripts/docx.mjs')}`;
+  const names = ['Jo', 'Kim'];
+  const runAll = (write: (name: string) => string) =>
+    callTool('Bash', { command: names.map((name) => `${script} ${write(name)}`).join('\n') });
+  const change = JSON.stringify([{ op: 'replace', find: 'Dear', with: 'Hello' }]);
+  await device.control('answers', [
+    runAll((name) => `create "To ${name}.docx" <<'END'\nDear ${name}\nEND`),
+    { text: 'Both are written' },
+    runAll((name) => `edit "To ${name}.docx" <<< '${change}'`),
+    runAll((name) => `read "To ${name}.docx"`),
+    { text: 'Both are friendlier' },
+  ]);
+  const approval = card('Write 2 documents');
+  await person.say('Write to Jo and Kim');
+  await approval.waitFor();
+  expect(await approval.innerText()).toMatch(/To Jo.docx\s+\+Dear Jo\s+To Kim.docx\s+\+Dear Kim/);
+  await person.button('Approve').click();
+  await person.sees('Both are written');
+  await person.say('Make them friendlier');
+  await approval.waitFor();
+  expect(await approval.innerText()).not.toContain('docx.mjs');
+  await person.button('Approve').click();
+  await person.sees('Both are friendlier');
+  expect(await lastModelRequests()).toMatch(/\[1\] Hello Jo[^]*\[1\] Hello Kim/);
+});
+
 it('asks once for eight letters from a template that was pasted', async () => {
   const buffer = readFileSync(findInHome('/letter.docx'));
   const names = ['Ann', 'Bob', 'Cem', 'Dana', 'Eva', 'Finn', 'Gül', 'Hana'];

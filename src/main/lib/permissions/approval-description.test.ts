@@ -7,6 +7,7 @@ import type { ToolDisplay } from '#shared/mcp/tool-display.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { registerAccountCommand } from './account-commands.ts';
 import { describeApproval } from './approval-description.ts';
+import type { DocumentCommand } from './documents/document-command.ts';
 import { coverageOf } from './task-coverage.ts';
 import { readToolAction } from './tool-action.ts';
 import { sendsData } from './web-form.ts';
@@ -205,8 +206,22 @@ test('an argument that only identifies something is explained with its name', as
   expect(summary).toBeUndefined();
 });
 
+const folder = '/srv/Sales';
+
+function describeDocuments(...documents: DocumentCommand[]) {
+  const command = 'node docx.mjs';
+  const place = { directory: folder, environment: 'local' as const };
+  const rules = {
+    isReadOnly: false,
+    usesReplacedPrograms: false,
+    namedFiles: [],
+    changedPlaces: [],
+  };
+  const action = { kind: 'command' as const, command, documents, ...place, ...rules };
+  return describeApproval('en', { action, input: { command }, taskDirectory: folder });
+}
+
 test('a document in a folder of the user is named with this folder', async () => {
-  const folder = '/srv/Sales';
   const document = {
     effect: 'create' as const,
     path: '/srv/Sales/Q3.docx',
@@ -215,21 +230,35 @@ test('a document in a folder of the user is named with this folder', async () =>
     content: { args: [], input: '# Sales rose' },
     confined: '',
   };
-  const command = 'node docx.mjs create Q3.docx';
-  const place = { directory: folder, environment: 'local' as const };
-  const rules = {
-    isReadOnly: false,
-    usesReplacedPrograms: false,
-    namedFiles: [],
-    changedPlaces: [],
-  };
-  const action = { kind: 'command' as const, command, document, ...place, ...rules };
-  expect(
-    await describeApproval('en', { action, input: { command }, taskDirectory: folder }),
-  ).toMatchObject({
+  expect(await describeDocuments(document)).toMatchObject({
     title: 'Create “Q3.docx” in Sales',
     subject: '# Sales rose',
     form: 'document',
     details: [{ name: 'File', value: 'Q3.docx' }],
+  });
+});
+
+test('changes of several documents are shown below their names, and not as code', async () => {
+  const write = (name: string, effect: DocumentCommand['effect'], input: string) => ({
+    effect,
+    path: `${folder}/${name}`,
+    files: [],
+    folder,
+    content: { args: [], input },
+    confined: '',
+  });
+  const change = '[{"op": "replace", "find": "30 days", "with": "14 days"}]';
+  const description = await describeDocuments(
+    write('1.docx', 'change', change),
+    write('2.docx', 'create', 'Dear Ann'),
+    // This command has yet to create it.
+    write('2.docx', 'none', change),
+    write('1.docx', 'none', ''),
+  );
+  const replacement = ' Replace text\n-30 days\n+14 days';
+  expect(description).toMatchObject({
+    title: 'Write 2 documents',
+    subject: ` 1.docx\n${replacement}\n\n 2.docx\n+Dear Ann\n\n 2.docx\n${replacement}`,
+    form: 'change',
   });
 });

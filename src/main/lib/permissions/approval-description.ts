@@ -108,8 +108,12 @@ async function describeCommand(
   facts: ApprovalFacts,
   t: Translator,
 ): Promise<ApprovalDescription> {
-  const { command, directory, document } = action;
+  const { command, directory, documents } = action;
   const { input, taskDirectory } = facts;
+  // A call can also change what one before it creates.
+  const written = documents.filter(({ effect, content }) => effect !== 'none' || content.input);
+  const [document] = written;
+  if (written.length > 1) return describeDocuments(written, facts, t);
   if (document && document.effect !== 'none') {
     return describeDocument(document, document.effect, facts, t);
   }
@@ -210,10 +214,35 @@ function describeDocument(
     summary: t(`permissions.${effect}Document.summary`, values),
     ...('content' in preview
       ? { subject: preview.content, form: 'document' }
-      : describeChange(preview.before, preview.after)),
+      : { subject: showChanges(preview.changes), form: 'change' }),
     details: [{ name: t('permissions.file'), value: nameFile(file, taskDirectory) }],
   };
 }
+
+/** Shows what changes in each of several documents below its name. */
+function describeDocuments(
+  documents: readonly DocumentCommand[],
+  { taskDirectory }: ApprovalFacts,
+  t: Translator,
+): ApprovalDescription {
+  const changes = documents.map(({ path: file, content }) => {
+    const preview = previewDocument(content, t);
+    const changes =
+      'content' in preview ? [{ before: '', after: preview.content }] : preview.changes;
+    return ` ${nameFile(file, taskDirectory)}\n${showChanges(changes)}`;
+  });
+  const count = new Set(documents.map(({ path: file }) => file)).size;
+  return {
+    icon: 'file',
+    title: t('permissions.documents', { count }),
+    summary: t('permissions.documents.summary'),
+    subject: changes.join('\n\n'),
+    form: 'change',
+  };
+}
+
+const showChanges = (changes: { before: string; after: string }[]): string =>
+  changes.map(({ before, after }) => compareLines(before, after).join('\n')).join('\n\n');
 
 /** Shows the lines that change, or the whole text if nothing was there before. */
 export function describeChange(

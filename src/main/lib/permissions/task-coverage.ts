@@ -32,10 +32,11 @@ export function coverageOf(action: ToolAction, taskFolder: string): TaskCoverage
       t(`permissions.${name}`, { until, folder: describeCoveredFolder(folder, taskFolder, t) });
   switch (action.kind) {
     case 'command': {
-      const { document, command, directory, environment, namedFiles } = action;
+      const { documents, command, directory, environment, namedFiles } = action;
+      const [document] = documents;
       if (document) {
-        const { folder, original } = document;
-        if (original !== undefined) return undefined;
+        const { folder } = document;
+        if (documents.some(({ original }) => original !== undefined)) return undefined;
         return { key: key('documents', folder), describe: describeIn('documentCoverage', folder) };
       }
       if (environment === 'local' && action.usesReplacedPrograms) return undefined;
@@ -105,8 +106,9 @@ export function isConfined(
   const isSandboxed = executionEnvironment === 'sandbox';
   switch (action.kind) {
     case 'command':
-      if (action.document) return action.document.original === undefined;
-      return isSandboxed;
+      return action.documents.length > 0
+        ? action.documents.every(({ original }) => original === undefined)
+        : isSandboxed;
     case 'web-page':
       return isSandboxed && !sendsData(action.url);
     case 'file-change':

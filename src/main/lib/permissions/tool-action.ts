@@ -24,10 +24,8 @@ export type ToolAction =
       isReadOnly: boolean;
       /** True if the programs may be others than their names say, so that no rule for the names holds. */
       usesReplacedPrograms: boolean;
-      /** Set for a call of an office script that changes no file but one in the task's folder or an attached one. */
-      document?: DocumentCommand;
-      /** Set for several such calls as well. */
-      documents?: readonly DocumentCommand[];
+      /** Not empty if the command only calls office scripts, which change no file but those in the task's folder and attached ones. */
+      documents: readonly DocumentCommand[];
       /** Set for a sandboxed command that at most reads and calls tools which ask by themselves. It does the same. */
       relayedCalls?: string;
       /** What a command outside the sandbox reads or names, except for what the user has attached. The sandbox hides such files. */
@@ -88,11 +86,13 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
     const place = { directory, taskFolder: cwd, files, isAttached: call.isAttached };
     const { exported = new Map() } = call;
     const documents = await readDocumentCommands(command, { ...place, exported });
-    const document = documents.length === 1 ? documents[0] : undefined;
+    const isForDocuments = documents.length > 0;
     const isReplaced = usesReplacedPrograms(command, exported);
-    const readFiles = document ? document.files : await listReadFiles(command, place);
-    const isHarmless = document
-      ? document.effect === 'none'
+    const readFiles = isForDocuments
+      ? documents.flatMap(({ files: named }) => named)
+      : await listReadFiles(command, place);
+    const isHarmless = isForDocuments
+      ? documents.every(({ effect }) => effect === 'none')
       : !isReplaced && readFiles !== undefined;
     const environment = call.turn?.policy.executionEnvironment ?? 'local';
     const namedFiles =
@@ -104,14 +104,13 @@ export async function readToolAction(call: GuardedCall): Promise<ToolAction> {
       exported,
       place,
     });
-    const isOrdinary = !document && !isHarmless && !isReplaced && relayedCalls === undefined;
+    const isOrdinary = !isForDocuments && !isHarmless && !isReplaced && relayedCalls === undefined;
     return {
       kind: 'command',
       command,
       directory,
       isReadOnly: isHarmless,
       usesReplacedPrograms: isReplaced,
-      document,
       documents,
       relayedCalls,
       changedPlaces:

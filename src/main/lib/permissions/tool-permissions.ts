@@ -324,7 +324,7 @@ export class ToolPermissions {
     action: ToolAction,
   ): Promise<boolean> {
     if (action.kind !== 'command' || action.environment !== 'sandbox') return false;
-    return this.#drafts.areDrafts(turn, toolUseId, action.documents ?? []);
+    return this.#drafts.areDrafts(turn, toolUseId, action.documents);
   }
 
   /** Decides whether a call that nothing forbids needs an approval, and what the user has to be told. */
@@ -417,7 +417,7 @@ export class ToolPermissions {
     this.#budget.reset(turn);
     // Only a sandbox confines what the agent may have written into them.
     const readScripts = async () =>
-      action.kind === 'command' && action.environment === 'local' && !action.document
+      action.kind === 'command' && action.environment === 'local' && action.documents.length === 0
         ? readNamedScripts(action.command, { ...action, taskFolder: taskDirectory })
         : undefined;
     const scripts = await readScripts();
@@ -438,10 +438,10 @@ export class ToolPermissions {
     const t = createTranslator(language);
     const until = t(`permissions.${isOwnersTurn(turn) ? 'untilQuit' : 'untilAnswered'}`);
     if (!isAllowed) description.taskCoverage = coverage?.describe(t, until);
-    // The card is about this file anyway.
-    const original = action.kind === 'command' ? action.document?.original : undefined;
+    // The card is about these files anyway.
+    const documents = action.kind === 'command' ? action.documents : [];
     const opened = judgement.access?.places
-      .filter((place) => place.path !== original)
+      .filter((place) => !documents.some(({ original }) => original === place.path))
       .map(({ path, access }) => ({ name: t(`permissions.opens.${access}`), value: path }));
     if (opened) description.details = [...(description.details ?? []), ...opened];
     const request: InteractionRequest = {
@@ -600,8 +600,10 @@ function isUnconfined({
   taskDirectory,
 }: Pick<Judgement, 'action' | 'taskDirectory'>): boolean {
   if (action.kind === 'command') {
-    const { document, environment } = action;
-    return document ? document.original !== undefined : environment === 'local';
+    const { documents, environment } = action;
+    return documents.length > 0
+      ? documents.some(({ original }) => original !== undefined)
+      : environment === 'local';
   }
   const paths = 'path' in action ? [action.path] : action.kind === 'deletion' ? action.paths : [];
   return paths.some((file) => !isPathInside(taskDirectory, file));
@@ -620,10 +622,13 @@ function confineCommand(
   const { input } = call;
   if (action.kind !== 'command') return;
   // A script must not find another way to use the approval.
-  const document = action.environment === 'local' && action.document;
-  if (document && mode !== 'full_access') call.input = { ...input, command: document.confined };
+  const [first, ...others] = action.environment === 'local' ? action.documents : [];
+  if (first && mode !== 'full_access') {
+    const calls = [first, ...others].map(({ confined }) => confined).join('\n');
+    call.input = { ...input, command: others.length > 0 ? `(set -e\n${calls}\n)` : calls };
+  }
   if (action.relayedCalls) call.input = { ...input, command: action.relayedCalls };
-  if (action.isReadOnly && !action.document) {
+  if (action.isReadOnly && action.documents.length === 0) {
     call.input = { ...input, command: confineReaders(action.command) };
   }
 }

@@ -104,6 +104,14 @@ export const permissionsTexts = {
     en: 'This document already exists in {folder}. Its current content will be overwritten.',
     zh: '该文档已存在，当前内容将被覆盖。位置：{folder}。',
   },
+  'permissions.documents': {
+    en: { one: 'Write {count} document', other: 'Write {count} documents' },
+    zh: '写入 {count} 个文档',
+  },
+  'permissions.documents.summary': {
+    en: 'Only what you see here will be written into these documents.',
+    zh: '仅将此处显示的内容写入这些文档。',
+  },
 
   // What a document will contain, and what changes in it.
   'permissions.preview.header': { en: '*Header: {text}*', zh: '*页眉：{text}*' },
@@ -136,6 +144,8 @@ export const permissionsTexts = {
   'permissions.edit.width': { en: 'Change the column width', zh: '更改列宽' },
   'permissions.edit.insertRows': { en: 'Insert rows', zh: '插入行' },
   'permissions.edit.deleteRows': { en: 'Delete rows', zh: '删除行' },
+  'permissions.edit.insertColumns': { en: 'Insert columns', zh: '插入列' },
+  'permissions.edit.deleteColumns': { en: 'Delete columns', zh: '删除列' },
   'permissions.edit.addSheet': { en: 'Add a sheet', zh: '添加工作表' },
   'permissions.edit.chart': {
     en: 'Add a chart, or replace the one there',
@@ -163,7 +173,7 @@ export const permissionsTexts = {
   'permissions.place.range': { en: 'cells {value}', zh: '单元格 {value}' },
   'permissions.place.block': { en: 'paragraph {value}', zh: '第 {value} 段' },
   'permissions.place.to': { en: 'up to {value}', zh: '至 {value}' },
-  'permissions.place.count': { en: '{value} in all', zh: '共 {value} 行' },
+  'permissions.place.count': { en: '{value} in all', zh: '共 {value} 个' },
   'permissions.place.afterBlock': { en: 'after paragraph {value}', zh: '第 {value} 段之后' },
   'permissions.place.afterRow': { en: 'after row {value}', zh: '第 {value} 行之后' },
   'permissions.place.afterSlide': { en: 'after slide {value}', zh: '第 {value} 张幻灯片之后' },

@@ -51,7 +51,7 @@ export class ToolConfinement implements ToolSandbox {
     if (action.kind === 'web-page' && isSandboxed) return this.#judgePage(subChatId, action);
     if (action.kind === 'web-page' || action.kind === 'tool') return { decision: 'default' };
     if (action.kind === 'command' && isSandboxed) {
-      const original = action.document?.original;
+      const originals = action.documents.flatMap(({ original }) => original ?? []);
       const policy = this.#deps.getPolicy(subChatId, workspace);
       // Elsewhere, other rights decide, or the command has files of its own. What stays closed, such as the home folder
       // itself, is read-only to the command, and the rest of it runs.
@@ -61,7 +61,7 @@ export class ToolConfinement implements ToolSandbox {
         findGitDirectory(place) === undefined &&
         judgePath(policy, place, false).decision !== 'forbidden';
       let verdict: SandboxVerdict = { decision: 'default' };
-      for (const place of original ? [original] : action.changedPlaces.filter(canOpen)) {
+      for (const place of [...originals, ...action.changedPlaces.filter(canOpen)]) {
         const judgement = judgePath(policy, place, false);
         if (judgement.decision === 'forbidden') return judgement;
         if (judgement.decision === 'prompt') verdict = protectedPlace;

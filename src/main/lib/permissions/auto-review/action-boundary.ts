@@ -37,7 +37,8 @@ export async function describeBoundary(action: ToolAction, facts: ActionFacts): 
       const isHarmless =
         isReadOnly ||
         action.relayedCalls !== undefined ||
-        action.document?.effect === 'create' ||
+        (action.documents.length > 0 &&
+          action.documents.every(({ effect }) => effect === 'create' || effect === 'none')) ||
         (!action.usesReplacedPrograms &&
           (await isHarmlessCommand(command, { directory, taskFolder })));
       return {

@@ -121,6 +121,11 @@ test.each([
   ],
   ["node DOCX create letter.docx <<'END'\n![Key](/etc/key.png)\nEND", undefined],
   ["node DOCX create letter.docx <<'END'\n![Key](/etc/my key (1).png)\nEND", undefined],
+  ["node DOCX create letter.docx <<'END'\n<img width=9 src='/etc/my key.png'>\nEND", undefined],
+  [
+    String.raw`node DOCX edit a.docx <<< '[{"op": "insert", "markdown": "<img src=\"/etc/key.png\">"}]'`,
+    undefined,
+  ],
   ["node DOCX create letter.docx <<'END'\nDear Ann\nEND\ntouch x", undefined],
   ['cat notes.md | node DOCX create letter.docx', undefined],
   ['node XLSX convert a.xlsx', undefined],

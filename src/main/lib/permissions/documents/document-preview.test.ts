@@ -84,18 +84,28 @@ test('a new workbook is shown as tables, without the notation of its cells', () 
 test('changes are shown as what was there and what will be', () => {
   const operations = [
     { op: 'replace', find: '30 days', with: '14 days', block: 12 },
-    { op: 'insert', after: 20, markdown: '## Liability\n\n| **A** | B |\n|---|---|\n| 1 | 2 |' },
+    {
+      op: 'insert',
+      after: 20,
+      markdown:
+        '## Liability\n\n| **A** | B |\n|---|---|\n| 1 | 2 |\n\n<p align="right"><img src="a.png"></p>',
+    },
     { op: 'deleteRows', sheet: 'Budget', row: 3, count: 2 },
     { op: 'later', shade: 'dark' },
   ];
+  const added = 'Add text: after paragraph 20';
   expect(preview(operations, ['--to', 'b.docx'])).toEqual({
-    before:
-      'Replace text: paragraph 12\n30 days\n\nAdd text: after paragraph 20\n\nDelete rows: Budget, row 3, 2 in all',
-    after:
-      'Replace text: paragraph 12\n14 days\n\nAdd text: after paragraph 20\nLiability\n\nA | B\n1 | 2\n\nlater: shade dark',
+    changes: [
+      {
+        before: 'Replace text: paragraph 12\n30 days',
+        after: 'Replace text: paragraph 12\n14 days',
+      },
+      { before: added, after: `${added}\nLiability\n\nA | B\n1 | 2\n\nPicture: a.png` },
+      { before: 'Delete rows: Budget, row 3, 2 in all', after: '' },
+      { before: '', after: 'later: shade dark' },
+    ],
   });
   expect(preview([{ op: 'deleteSlide', slide: 3 }], [], 'zh')).toEqual({
-    before: '删除幻灯片: 第 3 张幻灯片',
-    after: '',
+    changes: [{ before: '删除幻灯片: 第 3 张幻灯片', after: '' }],
   });
 });

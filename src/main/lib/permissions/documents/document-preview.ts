@@ -1,5 +1,6 @@
 import { isRecord, parseJson, repairJson } from '#shared/json.ts';
 import type { TextKey, Translator } from '#shared/locale/translate.ts';
+import { readPictureTag } from '#shared/markdown-pictures.ts';
 
 /** What an office script gets: the arguments after the document's name, and its standard input. */
 export interface DocumentInput {
@@ -7,8 +8,14 @@ export interface DocumentInput {
   input: string;
 }
 
-/** A new document as Markdown, or the passages that change in an existing one as lines of text to compare. */
-export type DocumentPreview = { content: string } | { before: string; after: string };
+/** Lines of text to compare. */
+interface Change {
+  before: string;
+  after: string;
+}
+
+/** A new document as Markdown, or the passages that change in an existing one. */
+export type DocumentPreview = { content: string } | { changes: Change[] };
 
 /** In an operation, these fields hold new content. The others say where it goes. */
 const contentFields = new Set(
@@ -30,21 +37,16 @@ const ownDigits = /[1-9]/;
 /** Describes what an office script writes, from its input: Markdown, a workbook in JSON or a list of operations. */
 export function previewDocument({ args, input }: DocumentInput, t: Translator): DocumentPreview {
   const value = parseJson(repairJson(input));
-  if (Array.isArray(value)) {
-    const operations = value.map((operation) => describeOperation(operation, t));
-    return {
-      before: joinBlocks(operations.map(({ before }) => before)),
-      after: joinBlocks(operations.map(({ after }) => after)),
-    };
-  }
+  if (Array.isArray(value))
+    return { changes: value.map((operation) => describeOperation(operation, t)) };
   const sheets = isRecord(value) && Array.isArray(value.sheets) ? value.sheets : undefined;
   const body = sheets
     ? sheets.filter(isRecord).map((sheet) => describeSheet(sheet, t))
-    : [showFootnotes(removeTags(input))];
+    : [showFootnotes(namePictures(removeTags(input), t))];
   return { content: joinBlocks([describeOptions(args, t), describeCharts(joinBlocks(body), t)]) };
 }
 
-function describeOperation(operation: unknown, t: Translator): { before: string; after: string } {
+function describeOperation(operation: unknown, t: Translator): Change {
   const { op, find, sheet, ...fields } = isRecord(operation) ? operation : { op: operation };
   const entries = Object.entries(fields);
   const key = `permissions.edit.${String(op)}`;
@@ -58,7 +60,8 @@ function describeOperation(operation: unknown, t: Translator): { before: string;
     .filter(([name]) => contentFields.has(name))
     .map(([name, value]) => {
       const text = toLines(value);
-      return name === 'markdown' ? toPlainText(describeCharts(removeTags(text), t)) : text;
+      if (name !== 'markdown') return text;
+      return toPlainText(describeCharts(namePictures(removeTags(text), t), t));
     });
   const before = find === undefined ? '' : toLines(find);
   const after = joinLines(...content);
@@ -97,10 +100,12 @@ function describeSheet(sheet: Record<string, unknown>, t: Translator): string {
       : [];
   const rules = Object.entries(isRecord(columns) ? columns : {}).flatMap(([letter, column]) => {
     if (!isRecord(column)) return [];
-    const title = toLines(header[toColumnIndex(letter)] ?? letter);
+    const title = toLines(column.header ?? header[toColumnIndex(letter)] ?? letter);
     const formula = toLines(column.formula ?? '');
     return [
-      ...(formula ? [t('permissions.preview.formula', { column: title, formula })] : []),
+      ...(formula || column.header !== undefined
+        ? [t('permissions.preview.formula', { column: title, formula })]
+        : []),
       ...describeFormat(title, column.format),
     ];
   });
@@ -152,6 +157,13 @@ function drawCell(value: unknown): string {
 /** Removes the tags that align text or break lines. Any other stays, because its text could be part of the document. */
 function removeTags(markdown: string): string {
   return markdown.replaceAll(/<br ?\/?>/gi, '  \n').replaceAll(aligningTags, '');
+}
+
+/** Names the files of pictures that are written in HTML, which a card would show as code. */
+function namePictures(markdown: string, t: Translator): string {
+  return markdown.replaceAll(/<img\b[^<>]*>/gi, (html) =>
+    t('permissions.preview.picture', { file: escapeMarkdown(readPictureTag(html).url) }),
+  );
 }
 
 /** Makes footnotes ordinary text, because a card leaves out those to which nothing refers, and a document does not. */

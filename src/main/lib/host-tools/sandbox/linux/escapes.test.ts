@@ -12,6 +12,7 @@ import { connect, createServer } from 'node:net';
 import path from 'node:path';
 import { describe, expect, onTestFinished, test, type TestContext, vi } from 'vitest';
 import type { GuardedTurn } from '#main/lib/permissions/guarded-turn.ts';
+import type { DocumentCommand } from '#main/lib/permissions/documents/document-command.ts';
 import { readToolAction, type ToolAction } from '#main/lib/permissions/tool-action.ts';
 import { eventually } from '#test/eventually.ts';
 import { startProxy, startServer } from '#test/http-servers.ts';
@@ -353,6 +354,7 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
     const action = {
       kind: 'command',
       command,
+      documents: [] as readonly DocumentCommand[],
       changedPlaces: [] as readonly string[],
     } as ToolAction;
     const verdict = await tools.judgeAction(turn, action, workspace);
@@ -377,7 +379,12 @@ describe.for(['root', 'an ordinary user'])('as %s', (user) => {
       writeFileSync(original, 'Dear all', { mode: 0o666 });
       const command = `echo Changed > ~/${name}`;
       const turn = { subChatId, policy: { executionEnvironment: 'sandbox' } } as GuardedTurn;
-      const action = { kind: 'command', command, document: { original } } as ToolAction;
+      const action = {
+        kind: 'command',
+        command,
+        documents: [{ original }],
+        changedPlaces: [],
+      } as unknown as ToolAction;
       const verdict = await tools.judgeAction(turn, action, workspace);
       const places = [{ path: original, access: 'readwrite' }];
       expect(verdict).toMatchObject({ decision, access: { places } });
