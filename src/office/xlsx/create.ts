@@ -23,6 +23,8 @@ import { formatFields } from './styles.ts';
 import { Workbook } from './workbook.ts';
 
 const columnSchema = z.strictObject({
+  /** Names a column that a CSV file does not have, or renames one. */
+  header: z.string().optional(),
   format: z.string().optional(),
   width: z.number().positive().optional(),
   /** Written for the first row below the header, and filled down. */
@@ -69,6 +71,9 @@ export async function createWorkbook(plans: SheetPlan[], accent: string): Promis
   for (const plan of plans) {
     const { rows, notes } = plan.rows ? { rows: plan.rows, notes: [] } : await readCsv(plan.csv!);
     ownNotes.push(...describeSheetName(plan.name), ...notes);
+    for (const [letters, { header }] of Object.entries(plan.columns)) {
+      if (header !== undefined) rows[0]![columnNumber(letters) - 1] = header;
+    }
     const sheet = toSheetName(plan.name);
     const formulas = writeSheet(draft.addWorksheet(sheet), plan, rows, accent);
     operations.push(
@@ -258,8 +263,8 @@ function writeColumn(
       alignment: {
         horizontal: isText ? 'left' : 'right',
         vertical: 'middle',
-        // The filter's button covers the end of a header.
-        indent: index === 0 && plan.hasFilter && !isText ? 2 : 1,
+        // The filter's button covers the end of a header. LibreOffice indents only some cells on the right.
+        indent: isText ? 1 : index === 0 && plan.hasFilter ? 2 : 0,
         wrapText: needed > widest || lines > 1,
       },
     };

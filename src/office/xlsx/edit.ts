@@ -8,6 +8,7 @@ import {
   type Area,
   cellAddress,
   columnLetters,
+  columnNumber,
   formatArea,
   parseArea,
   sequence,
@@ -16,14 +17,16 @@ import { addChart, addPicture, chartFields, pictureFields, refreshCharts } from 
 import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
 import { moveFormula } from './formulas/tokens.ts';
 import type { Cell, Sheet } from './sheet.ts';
-import { shiftRows } from './shift-rows.ts';
+import { shiftCells } from './shift-cells.ts';
 import { formatFields } from './styles.ts';
 import type { Workbook } from './workbook.ts';
 
 const maxCellsPerOperation = 200_000;
 const defaultColumnWidth = 8.43;
 const sheet = z.string().optional();
-const rowsFields = { sheet, row: z.int().min(1), count: z.int().min(1).max(10_000).default(1) };
+const count = z.int().min(1).max(10_000).default(1);
+const rowsFields = { sheet, row: z.int().min(1), count };
+const columnsFields = { sheet, column: z.string().regex(/^[A-Z]{1,3}$/i), count };
 
 export const operationSchema = z.discriminatedUnion('op', [
   z.strictObject({
@@ -49,6 +52,8 @@ export const operationSchema = z.discriminatedUnion('op', [
   }),
   z.strictObject({ op: z.literal('insertRows'), ...rowsFields }),
   z.strictObject({ op: z.literal('deleteRows'), ...rowsFields }),
+  z.strictObject({ op: z.literal('insertColumns'), ...columnsFields }),
+  z.strictObject({ op: z.literal('deleteColumns'), ...columnsFields }),
   z.strictObject({ op: z.literal('addSheet'), name: sheetNameSchema }),
   z.strictObject({ op: z.literal('chart'), sheet, ...chartFields }),
   z.strictObject({ op: z.literal('picture'), sheet, ...pictureFields }),
@@ -83,9 +88,16 @@ async function apply(workbook: Workbook, operation: Operation, accent: string): 
     case 'width':
       return setWidth(target, operation.columns, operation.width);
     case 'insertRows':
-      return shiftRows(workbook, target.name, { at: operation.row, count: operation.count });
-    case 'deleteRows':
-      return shiftRows(workbook, target.name, { at: operation.row, count: -operation.count });
+    case 'deleteRows': {
+      const shift = operation.op === 'insertRows' ? operation.count : -operation.count;
+      return shiftCells(workbook, target.name, { axis: 'row', at: operation.row, count: shift });
+    }
+    case 'insertColumns':
+    case 'deleteColumns': {
+      const shift = operation.op === 'insertColumns' ? operation.count : -operation.count;
+      const at = columnNumber(operation.column);
+      return shiftCells(workbook, target.name, { axis: 'column', at, count: shift });
+    }
     case 'chart':
       return addChart(workbook, target, operation, accent);
     case 'picture':

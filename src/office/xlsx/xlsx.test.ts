@@ -203,6 +203,36 @@ test('references, shared formulas, merged cells and comments follow inserted and
   expect(await show('a.xlsx')).toMatch(/618\.00.*5%/);
 });
 
+test('formulas, widths, merged cells and comments follow inserted and deleted columns', async (context) => {
+  const { run, locate, show } = setUp(context);
+  const book = new ExcelJS.Workbook();
+  const sheet = book.addWorksheet('Costs');
+  sheet.addRows([
+    ['Team', 'Net', 'Gross'],
+    ['East', 100, { formula: 'B2*2', result: 200 }],
+    ['West', 50, { formula: 'B3*2', result: 100 }],
+  ]);
+  sheet.getColumn(2).width = 30;
+  sheet.mergeCells('B4:C4');
+  sheet.getCell('C3').note = 'Check';
+  const total = { formula: 'SUMIFS(Costs!$C:$C,Costs!$A:$A,"West")', result: 100 };
+  book.addWorksheet('Sum').addRow([total, { formula: 'Costs!B2', result: 100 }]);
+  await book.xlsx.writeFile(locate('a.xlsx'));
+  await run('edit a.xlsx', [
+    { op: 'insertColumns', sheet: 'Costs', column: 'B', count: 2 },
+    { op: 'set', sheet: 'Costs', at: 'B1', rows: [['Name']] },
+    { op: 'set', sheet: 'Costs', at: 'D3', rows: [[70]] },
+  ]);
+  expect(await run('read a.xlsx --formulas')).toMatch(
+    /1,Team,Name,,Net,Gross\n2,East,,,100,=D2\*2\n3,West,,,70,=D3\*2\n[^]*\(merged\) D4:E4\n\(comment E3\) Check/,
+  );
+  const edited = await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'));
+  expect(edited.getWorksheet('Costs')!.getColumn(4).width).toBe(30);
+  expect(await show('a.xlsx')).toMatch(/140 100/);
+  const result = await run('edit a.xlsx', [{ op: 'deleteColumns', sheet: 'Costs', column: 'D' }]);
+  expect(result).toContain('Sum!B1 gives #REF!');
+});
+
 test('totals over several sheets follow changes and keep their place', async (context) => {
   const { run, locate } = setUp(context);
   const book = new ExcelJS.Workbook();
@@ -299,11 +329,17 @@ test('CSV is imported as data', async (context) => {
 });
 
 test('a column can be calculated beside the data of a CSV file', async (context) => {
-  const { run, write } = setUp(context);
+  const { run, write, locate } = setUp(context);
   write('a.csv', 'Region;Sum\nWest ;5\nEast;3\n');
-  const columns = { D: { formula: '=TRIM(A2)' } };
+  const columns = {
+    C: { header: 'Area', formula: '=TRIM(A2)' },
+    D: { header: 'Double', formula: '=B2*2' },
+  };
   await run('create a.xlsx', { sheets: [{ name: 'S', csv: 'a.csv', columns }] });
-  expect(await run('read a.xlsx')).toMatch(/^2,West ?,5,,West$/m);
+  expect(await run('read a.xlsx')).toMatch(/^1,Region,Sum,Area,Double\n2,West ?,5,West,10$/m);
+  const sheet = (await new ExcelJS.Workbook().xlsx.readFile(locate('a.xlsx'))).getWorksheet('S')!;
+  const sides = ['C1', 'C2', 'D1', 'D2'].map((cell) => sheet.getCell(cell).alignment.horizontal);
+  expect(sides).toEqual(['left', 'left', 'right', 'right']);
 });
 
 test('a long order number is not shown as a power of ten', async (context) => {

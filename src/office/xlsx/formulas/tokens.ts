@@ -1,5 +1,5 @@
 import { InputError } from '../../common/input-error.ts';
-import { columnLetters, columnNumber, maxRow, unquoteSheetName } from '../address.ts';
+import { columnLetters, columnNumber, maxColumn, maxRow, unquoteSheetName } from '../address.ts';
 
 const cell = String.raw`\$?[A-Za-z]{1,3}\$?[1-9]\d*`;
 const area = String.raw`${cell}(?::${cell})?|\$?[A-Za-z]{1,3}:\$?[A-Za-z]{1,3}|\$?\d+:\$?\d+`;
@@ -44,8 +44,9 @@ export interface Token {
   area?: string;
 }
 
-/** Rows from `at` on move down by `count`. A negative count deletes the rows that begin at `at`. */
-export interface RowShift {
+/** Rows or columns from `at` on move on by `count`. A negative count deletes those that begin at `at`. */
+export interface Shift {
+  axis: 'row' | 'column';
   at: number;
   count: number;
 }
@@ -102,14 +103,18 @@ export function moveFormula(formula: string, rows: number, columns: number): str
   );
 }
 
-/** Returns where an area lies after rows were inserted or deleted, or undefined if all of it was deleted. */
-export function shiftArea(text: string, { at, count }: RowShift): string | undefined {
-  const rows = text.match(/\d+/g)?.map(Number);
-  if (!rows) return text;
-  const [first, last] = [Math.min(...rows), Math.max(...rows)];
-  const top = first < at ? first : Math.max(first + count, at);
-  const bottom = last < at ? last : Math.min(Math.max(last + count, at - 1), maxRow);
-  if (bottom < top) return undefined;
-  const shifted = [top, bottom];
-  return text.replace(/\d+/g, () => String(shifted.shift()));
+/** Returns where an area lies after rows or columns were inserted or deleted, or undefined if all of it was deleted. */
+export function shiftArea(text: string, { axis, at, count }: Shift): string | undefined {
+  const [part, read, write, limit] =
+    axis === 'row'
+      ? ([/\d+/g, Number, String, maxRow] as const)
+      : ([/[a-z]+/gi, columnNumber, columnLetters, maxColumn] as const);
+  const numbers = text.match(part)?.map((each) => read(each));
+  if (!numbers) return text;
+  const [first, last] = [Math.min(...numbers), Math.max(...numbers)];
+  const start = first < at ? first : Math.max(first + count, at);
+  const end = last < at ? last : Math.min(Math.max(last + count, at - 1), limit);
+  if (end < start) return undefined;
+  const shifted = [start, end];
+  return text.replace(part, () => write(shifted.shift()!));
 }

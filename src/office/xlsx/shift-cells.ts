@@ -1,27 +1,20 @@
 import type { Element } from '@xmldom/xmldom';
 import { InputError } from '../common/input-error.ts';
 import { attribute, child, children, descendants, is, remove } from '../ooxml/xml.ts';
-import { cellAddress, formatArea, parseArea, sequence } from './address.ts';
+import { cellAddress, columnLetters, formatArea, parseArea, sequence } from './address.ts';
 import { listCharts } from './drawings.ts';
-import {
-  mapReferences,
-  type RowShift,
-  shiftArea,
-  type Token,
-  tokenize,
-} from './formulas/tokens.ts';
+import { mapReferences, type Shift, shiftArea, type Token, tokenize } from './formulas/tokens.ts';
 import type { Sheet } from './sheet.ts';
 import type { Workbook } from './workbook.ts';
 
 const maxReported = 5;
 const formulaElements = ['f', 'formula', 'formula1', 'formula2', 'xm:f'];
 
-/** Inserts or deletes rows, and moves everything that refers to the rows below. New rows look like the one above. */
-export function shiftRows(
-  workbook: Workbook,
-  sheetName: string | undefined,
-  shift: RowShift,
-): void {
+/**
+ * Inserts or deletes rows or columns, and moves everything that refers to what follows them. New ones look like the one
+ * before.
+ */
+export function shiftCells(workbook: Workbook, sheetName: string | undefined, shift: Shift): void {
   const { archive } = workbook;
   const sheet = workbook.editSheet(sheetName);
   const tables = archive.related(sheet.part, 'table').map((part) => archive.xml(part));
@@ -37,31 +30,30 @@ export function shiftRows(
     if (moved) source.setAttribute('ref', moved);
   }
   shiftPageBreaks(sheet, shift);
-  shiftCells(sheet, shift);
+  shiftColumnFormats(sheet, shift);
+  moveCells(sheet, shift);
   shiftAnchors(workbook, sheet, shift);
 
   const shifted = workbook.reload(workbook.getSheet(sheet.name));
   // References to whole columns keep their text, so the values that moved count as changed.
   for (const cell of shifted.listCells())
-    cell.isChanged ||= cell.row >= shift.at - 1 && !cell.formula;
+    cell.isChanged ||= cell[shift.axis] >= shift.at - 1 && !cell.formula;
   child(shifted.root, 'dimension')?.setAttribute('ref', formatArea(shifted.usedArea));
-  const models = shifted.listCells().filter(({ row }) => row === shift.at - 1);
-  for (const row of sequence(shift.at, shift.at + shift.count - 1)) {
-    for (const { column, element } of models) {
-      shifted.ensure(row, column).element.setAttribute('s', attribute(element, 's') ?? '0');
+  const models = shifted.listCells().filter((cell) => cell[shift.axis] === shift.at - 1);
+  for (const added of sequence(shift.at, shift.at + shift.count - 1)) {
+    for (const model of models) {
+      const [row, column] = shift.axis === 'row' ? [added, model.column] : [model.row, added];
+      const style = attribute(model.element, 's') ?? '0';
+      shifted.ensure(row, column).element.setAttribute('s', style);
     }
   }
 }
 
-function assertMovable(
-  { archive }: Workbook,
-  sheet: Sheet,
-  tables: Element[],
-  shift: RowShift,
-): void {
+function assertMovable({ archive }: Workbook, sheet: Sheet, tables: Element[], shift: Shift): void {
   if (archive.related(sheet.part, 'pivotTable').length > 0) {
-    throw new InputError('Rows cannot be moved on a sheet with a pivot table.');
+    throw new InputError('Cells cannot be moved on a sheet with a pivot table.');
   }
+  if (shift.axis === 'column') return assertWholeColumns(sheet, tables, shift);
   for (const table of tables) {
     const { top, bottom } = parseArea(attribute(table, 'ref') ?? '');
     if ([`${top}:${top}`, `${top + 1}:${bottom}`].every((rows) => shiftArea(rows, shift))) continue;
@@ -71,8 +63,23 @@ function assertMovable(
   }
 }
 
+/** A table lists its columns, and a filter those that it hides. */
+function assertWholeColumns(sheet: Sheet, tables: Element[], shift: Shift): void {
+  const widthOf = (area: string) => parseArea(area).right - parseArea(area).left;
+  for (const table of tables) {
+    const area = attribute(table, 'ref') ?? '';
+    const moved = shiftArea(area, shift);
+    if (moved && widthOf(moved) === widthOf(area)) continue;
+    throw new InputError(
+      `The columns of the table ${attribute(table, 'name')} cannot be changed here. Put new ones beside it.`,
+    );
+  }
+  if (descendants(sheet.root, 'filterColumn').length > 0)
+    throw new InputError('The sheet is filtered. Ask the user to show all rows first.');
+}
+
 /** Moves merged cells, filters, conditional formats, validations, links and comments. */
-function shiftRanges(root: Element, shift: RowShift): void {
+function shiftRanges(root: Element, shift: Shift): void {
   const move = (list: string) =>
     list
       .split(' ')
@@ -99,9 +106,9 @@ function isSingleCell(area: string): boolean {
   return top === bottom && left === right;
 }
 
-/** Moves the page breaks, which stand below the row that they name. */
-function shiftPageBreaks(sheet: Sheet, { at, count }: RowShift): void {
-  const list = child(sheet.root, 'rowBreaks');
+/** Moves the page breaks, which stand behind the row or column that they name. */
+function shiftPageBreaks(sheet: Sheet, { axis, at, count }: Shift): void {
+  const list = child(sheet.root, axis === 'row' ? 'rowBreaks' : 'colBreaks');
   const rows = new Set<number>();
   for (const element of children(list)) {
     const row = Number(attribute(element, 'id'));
@@ -126,8 +133,28 @@ function removeFromList(element: Element): void {
     remove(list);
 }
 
-function shiftCells(sheet: Sheet, shift: RowShift): void {
+/** Moves the widths and formats of columns. A new column is as wide as the one before it. */
+function shiftColumnFormats(sheet: Sheet, shift: Shift): void {
+  if (shift.axis === 'row') return;
+  for (const element of children(child(sheet.root, 'cols'))) {
+    const [first, last] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))];
+    const moved = shiftArea(`${columnLetters(first)}:${columnLetters(last)}`, shift);
+    if (!moved) {
+      removeFromList(element);
+      continue;
+    }
+    const { left, right } = parseArea(moved);
+    element.setAttribute('min', String(left));
+    element.setAttribute(
+      'max',
+      String(last === shift.at - 1 ? last + Math.max(shift.count, 0) : right),
+    );
+  }
+}
+
+function moveCells(sheet: Sheet, shift: Shift): void {
   for (const row of children(child(sheet.root, 'sheetData'))) {
+    if (shift.axis === 'column') row.removeAttribute('spans');
     for (const element of [row, ...children(row, 'c')]) {
       const moved = shiftArea(attribute(element, 'r') ?? '', shift);
       if (moved) element.setAttribute('r', moved);
@@ -136,32 +163,37 @@ function shiftCells(sheet: Sheet, shift: RowShift): void {
   }
 }
 
-/** Moves pictures, charts and the boxes of comments. Their rows count from 0. */
-function shiftAnchors({ archive }: Workbook, sheet: Sheet, { at, count }: RowShift): void {
+/** Moves pictures, charts and the boxes of comments. Their rows and columns count from 0. */
+function shiftAnchors({ archive }: Workbook, sheet: Sheet, { axis, at, count }: Shift): void {
+  const names = axis === 'row' ? ['row'] : ['col', 'column'];
   for (const part of archive.related(sheet.part, 'drawing', 'vmlDrawing')) {
     for (const element of descendants(archive.xml(part))) {
-      const row = Number(element.textContent);
-      if (element.localName?.toLowerCase() !== 'row' || row < at - 1) continue;
-      const moved = Math.max(row + count, at - 1);
+      const place = Number(element.textContent);
+      if (!names.includes(element.localName?.toLowerCase() ?? '') || place < at - 1) continue;
+      const moved = Math.max(place + count, at - 1);
       element.textContent = String(moved);
-      moveCommentBox(element, moved - row);
+      moveCommentBox(element, moved - place, axis);
     }
   }
 }
 
-/** Moves the box of a comment as far as its cell. The third and the seventh number of its place are rows. */
-function moveCommentBox(row: Element, distance: number): void {
-  const box = children(row.parentNode as Element).find(({ localName }) => localName === 'Anchor');
+/**
+ * Moves the box of a comment as far as its cell. The first and the fifth number of its place are columns, the third and
+ * the seventh rows.
+ */
+function moveCommentBox(cell: Element, distance: number, axis: Shift['axis']): void {
+  const first = axis === 'row' ? 2 : 0;
+  const box = children(cell.parentNode as Element).find(({ localName }) => localName === 'Anchor');
   const place = box?.textContent?.split(',').map(Number);
   if (!box || place?.length !== 8) return;
-  const shift = Math.max(distance, -place[2]!);
+  const shift = Math.max(distance, -place[first]!);
   box.textContent = place
-    .map((number, index) => (index === 2 || index === 6 ? number + shift : number))
+    .map((number, index) => (index === first || index === first + 4 ? number + shift : number))
     .join(', ');
 }
 
-/** A reference to several sheets stays as it is, because the rows moved on one of them only. */
-function reportSheetRanges(workbook: Workbook, name: string, shift: RowShift): void {
+/** A reference to several sheets stays as it is, because the cells moved on one of them only. */
+function reportSheetRanges(workbook: Workbook, name: string, shift: Shift): void {
   const isAffected = ({ sheet, area }: Token) =>
     sheet?.includes(':') &&
     workbook.findSheets(sheet).some((each) => each.name === name) &&
@@ -175,11 +207,11 @@ function reportSheetRanges(workbook: Workbook, name: string, shift: RowShift): v
   if (affected.length === 0) return;
   const more = affected.length > maxReported ? ` and ${affected.length - maxReported} more` : '';
   workbook.notes.push(
-    `The rows moved on "${name}" only, but these formulas read the same cells of several sheets: ${affected.slice(0, maxReported).join(', ')}${more}. Move the rows on the other sheets too, or correct the formulas.`,
+    `The cells moved on "${name}" only, but these formulas read the same cells of several sheets: ${affected.slice(0, maxReported).join(', ')}${more}. Do the same on the other sheets, or correct the formulas.`,
   );
 }
 
-function shiftFormulas(workbook: Workbook, name: string, shift: RowShift): void {
+function shiftFormulas(workbook: Workbook, name: string, shift: Shift): void {
   const rewrite = (formula: string, home = '') =>
     mapReferences(formula, (area, sheet = home) =>
       sheet.toLowerCase() === name.toLowerCase() ? shiftArea(area, shift) : area,
