@@ -58,7 +58,7 @@ test('a table with an empty first row is a form, which has room for what will be
   expect(field).toBeGreaterThan(label!);
 });
 
-test.each(['<table><tr><td>1</td></tr></table>', '<img src="a.png">', '[TOC]'])(
+test.each(['<table><tr><td>1</td></tr></table>', '<svg></svg>', '[TOC]'])(
   '%s is refused, because it would be lost',
   (markdown) => expect(parseMarkdown(markdown)).rejects.toThrow('cannot be written here'),
 );
@@ -75,6 +75,14 @@ test.each(['fern & wick (2).png', 'logo.png'])('the picture %j is shown', async 
   copyFileSync('docs/task.png', file);
   const texts = await toTexts(`![Logo](${file})\n\n![](<${file}> "Our logo")`);
   expect(texts).toEqual(['picture', 'picture']);
+});
+
+test.each([
+  ['<p align="right"><img src="docs/task.png" width="150"></p>', { width: 150, align: 'right' }],
+  ["<img alt='Our logo' src='docs/task.png' style='width: 5cm'/>", { width: 189 }],
+  ['<img src="docs/task.png" width="50%">', { width: 320 }],
+])('%j is a picture of that size', async (markdown, picture) => {
+  expect(await parseMarkdown(markdown)).toMatchObject([{ type: 'picture', picture }]);
 });
 
 test('only a logo at the top is small and has no caption', async () => {

@@ -46,6 +46,8 @@ export type Block = TextBlock | VisualBlock | { type: 'break' };
 declare module 'mdast' {
   interface ImageData {
     picture?: Picture;
+    /** The wanted width in pixels. */
+    width?: number;
   }
 }
 
@@ -78,14 +80,18 @@ export async function parseMarkdown(markdown: string): Promise<Block[]> {
 }
 
 async function loadPictures(node: Mdast.Nodes): Promise<void> {
-  if (node.type === 'image') node.data = { picture: await readPicture(node.url) };
-  else if ('children' in node) for (const child of node.children) await loadPictures(child);
+  if (node.type === 'image') {
+    const picture = await readPicture(node.url);
+    const { width } = node.data ?? {};
+    const height = picture.height * ((width ?? 0) / picture.width);
+    node.data = { picture: width ? { ...picture, width, height, isSized: true } : picture };
+  } else if ('children' in node) for (const child of node.children) await loadPictures(child);
 }
 
 /** A logo above the text is no figure, which would fill the width and have a caption. */
 function shrinkLogo(block: Block): Block {
   if (block.type !== 'picture' || !/logo|标志|徽标/i.test(block.caption)) return block;
-  const size = fitInto(block.picture, maxLogoSize, 1);
+  const size = block.picture.isSized ? {} : fitInto(block.picture, maxLogoSize, 1);
   return { ...block, picture: { ...block.picture, ...size }, caption: '' };
 }
 
@@ -148,7 +154,8 @@ function splitAtPictures(paragraph: Mdast.Paragraph): Block[] {
     const last = blocks.at(-1);
     const picture = child.type === 'image' && child.data?.picture;
     if (picture) {
-      blocks.push({ type: 'picture', picture, caption: child.alt ?? '' });
+      const { align } = paragraph.data ?? {};
+      blocks.push({ type: 'picture', picture: { ...picture, align }, caption: child.alt ?? '' });
     } else if (last?.type === 'paragraph') last.spans.push(...toSpans(child));
     else blocks.push({ type: 'paragraph', spans: toSpans(child), align: paragraph.data?.align });
   }

@@ -14,6 +14,10 @@ export interface Size {
 export interface Picture extends Size {
   data: Buffer;
   type: 'png' | 'jpg';
+  /** True if the author has chosen the size. */
+  isSized?: boolean;
+  /** Where it stands on a page, if not in the middle. */
+  align?: 'left' | 'center' | 'right';
 }
 
 /** Reads a local PNG or JPEG file, and turns a photo upright that was taken with a tilted camera. */

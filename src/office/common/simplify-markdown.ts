@@ -1,4 +1,5 @@
 import type * as Mdast from 'mdast';
+import { readPictureTag } from '#shared/markdown-pictures.ts';
 import { InputError } from './input-error.ts';
 
 const raised = new Map(
@@ -16,7 +17,7 @@ const emphasis: Record<string, 'strong' | 'emphasis' | 'delete'> = {
   del: 'delete',
 };
 /** What these show would be lost with them. */
-const contentTags = /^(?:table|img|svg|iframe|video|script|style)$/;
+const contentTags = /^(?:table|svg|iframe|video|script|style)$/;
 const contentsMark = /^\s*\[{1,2}_?TOC_?\]{1,2}\s*$/i;
 const alignedTag =
   /^<(?:(center)|([a-z][a-z\d]*)\b[^>]*\b(?:align=["']?|text-align:\s*)(left|center|right))\b/i;
@@ -45,7 +46,7 @@ export function simplifyMarkdown(root: Mdast.Root): void {
   const tags = listTags(root);
   const simplify = (parent: Mdast.Parents): void => {
     const open: string[] = [];
-    const simplified = parent.children.flatMap((node): Mdast.RootContent[] => {
+    const simplified = parent.children.map(toPicture).flatMap((node): Mdast.RootContent[] => {
       if (node.type === 'html') {
         const [, center, tag = center, align = center] = alignedTag.exec(node.value) ?? [];
         if (tag && align)
@@ -94,6 +95,12 @@ function findEnd(start: Mdast.Html, tags: readonly Mdast.Html[]): Mdast.Html | u
 function readTag(html: string): { name: string; isEnd: boolean } {
   const [, slash, name = ''] = /^<(\/?)([a-z][a-z\d]*)/i.exec(html.toLowerCase()) ?? [];
   return { name, isEnd: slash === '/' };
+}
+
+function toPicture(node: Mdast.RootContent): Mdast.RootContent {
+  if (node.type !== 'html' || !/^<img\b/i.test(node.value)) return node;
+  const { url, alt, width } = readPictureTag(node.value);
+  return { type: 'image', url, alt, data: { width } };
 }
 
 /** Updates the list of open tags. Only a line break remains of the tag itself. */

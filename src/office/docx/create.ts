@@ -123,7 +123,7 @@ class BodyWriter {
       const endsGroup =
         previous?.type === 'table' || (previous?.type === 'item' && block.type !== 'item');
       const needsGap = endsGroup && block.type !== 'heading';
-      const before = this.#getLetterGap(block, previous) ?? (needsGap ? 200 : undefined);
+      const before = this.#getLetterGap(block, previous, next) ?? (needsGap ? 200 : undefined);
       const after =
         block.type === 'item' && next?.type === 'table'
           ? 200
@@ -160,10 +160,11 @@ class BodyWriter {
   }
 
   /** Returns the space around the addresses of a letter, and above the printed name, where it is signed. */
-  #getLetterGap(block: Block, previous?: Block): number | undefined {
+  #getLetterGap(block: Block, previous?: Block, next?: Block): number | undefined {
     if (!this.#isLetter || !previous || previous.type === 'break') return undefined;
     if (hasLines(previous)) return 400;
-    return hasLines(block) ? 700 : undefined;
+    const isName = !next && endsOpen(previous) && endsOpen(block);
+    return isName || hasLines(block) ? 700 : undefined;
   }
 
   #getStyle(block: TextBlock): docx.IParagraphOptions {
@@ -257,7 +258,7 @@ class BodyWriter {
     });
     return [
       new docx.Paragraph({
-        alignment: 'center',
+        alignment: picture.align ?? 'center',
         spacing: { before: 160 },
         keepNext: Boolean(caption),
         children: [image],
@@ -281,6 +282,11 @@ function splitLetters(blocks: Block[]): Block[][] {
 /** Returns whether the text is made of lines, as an address is. */
 function hasLines(block: Block): boolean {
   return isText(block) && plainText(block.spans).includes('\n');
+}
+
+/** Returns whether a paragraph is no sentence, as the closing of a letter and the name below it. */
+function endsOpen(block: Block): boolean {
+  return block.type === 'paragraph' && !/[.:!?。：！？]\s*$/.test(plainText(block.spans));
 }
 
 function isVisual(block: Block): boolean {

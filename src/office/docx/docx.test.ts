@@ -346,6 +346,17 @@ test('each letter of several begins at the same height, with pages of its own', 
   expect(xml.match(/<w:pgNumType w:start="1"/g)).toHaveLength(2);
 });
 
+test.for([
+  ['Yours faithfully,\n\nAnn Hart', true],
+  ['Yours faithfully,\n\nAnn Hart\nManager', true],
+  ['Please call me.\n\nKind regards', false],
+] as const)('a letter that ends with %j has room to sign: %s', async ([end, hasRoom], context) => {
+  const { run, readParts } = setUp(context);
+  await run('create a.docx', `Dear Tom,\n\nThank you.\n\n${end}`);
+  const last = readParts('a.docx')['word/document.xml']!.split('<w:p>').at(-1);
+  expect(/w:before="700"/.test(last!)).toBe(hasRoom);
+});
+
 test('photos in a table stand side by side and upright, each with its caption', async (context) => {
   const { run, write, readParts } = setUp(context);
   const photo = sharp({ create: { width: 400, height: 300, channels: 3, background: 'red' } });
@@ -403,6 +414,14 @@ test('a place in a template can stay empty, which leaves no gap, or get several 
   expect(await run('read a.docx')).toBe(
     '3 blocks\n[1] Acme\n[2] Attn. Ms Hart\nQuay 4\n Bristol\n[3] Dear',
   );
+});
+
+test('the names of negative bars stand beside them', async (context) => {
+  const { run, readParts } = setUp(context);
+  const chart = { type: 'bar', categories: ['North'], series: [{ name: 'Change', values: [-5] }] };
+  await run('create a.docx', `\`\`\`chart\n${JSON.stringify(chart)}\n\`\`\``);
+  const [, xml] = Object.entries(readParts('a.docx')).find(([name]) => /charts.chart/.test(name))!;
+  expect(xml).toMatch(/<c:catAx>.*<c:tickLblPos val="low"\/>.*<\/c:catAx>/s);
 });
 
 test('numbers that would overlap in a chart are left out, but for the highest', async (context) => {

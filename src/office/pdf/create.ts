@@ -223,14 +223,15 @@ class PageWriter {
 
   async #writePicture(picture: Picture, caption: string): Promise<void> {
     const size = fitInto(picture, { width: this.#width, height: 400 }, 0.75);
-    const centre = (width: number) => margin + (this.#width - width) / 2;
+    const side = { left: 0, center: 0.5, right: 1 }[picture.align ?? 'center'];
+    const place = (width: number) => margin + (this.#width - width) * side;
     const lines = caption ? await breakLines(this.#fonts, [{ text: caption }], 9, this.#width) : [];
     this.#reserve(size.height + 4 + lines.length * 9 * leading);
     const image = await embedPicture(this.#pdf, picture);
-    this.#page.drawImage(image, { ...size, x: centre(size.width), y: this.#y - size.height });
+    this.#page.drawImage(image, { ...size, x: place(size.width), y: this.#y - size.height });
     this.#y -= size.height + 4;
     for (const line of lines) {
-      this.#place(line, centre(line.width), colors.muted);
+      this.#place(line, place(line.width), colors.muted);
       this.#y -= line.size * leading;
     }
     this.#y -= 8;
