@@ -56,6 +56,12 @@ it.each<[string, string, string?]>([
   ["create letter.docx <<'END'\nDear Ann\nEND", 'Wrote', 'letter.docx'],
   ["create --overwrite letter.docx <<'END'\nDear Ann\nEND", 'Wrote', 'letter.docx'],
   ['read "out/My letter.docx"', 'Read', 'My letter.docx'],
+  [
+    "create out/1.docx <<'END'\nDear Ann\nEND\nnode /home/skills/docx/scripts/docx.mjs create 2.docx < b.md\n" +
+      'node /home/skills/docx/scripts/docx.mjs render 2.docx',
+    'Wrote',
+    '1.docx, 2.docx',
+  ],
   ["create letter.docx <<'END'\nDear Ann\nEND\nrm -r /", 'Ran a command'],
   ["create letter.docx <<'END'\nDear Ann\nEND\nrm -r / <<'END'\nEND", 'Ran a command'],
   ['read letter.docx; rm -r /', 'Ran a command'],

@@ -87,28 +87,39 @@ const engineTools: Partial<Record<string, EngineTool>> = {
 
 /** A word that the shell passes on unchanged. */
 const literal = String.raw`(?:"[^"$\x60\\]*"|'[^']*'|[\p{L}\p{M}\p{N}./@%+=:,_-])+`;
-/** A single call of a built-in office script, which the agent uses as its tool for documents. */
+/** A call of a built-in office script, which the agent uses as its tool for documents. */
 const documentCall = new RegExp(
-  String.raw`^node "?(?:[A-Za-z]:)?/[\w./@+ -]+/skills/(docx|xlsx|pptx|pdf)/scripts/\1\.mjs"?` +
+  String.raw`node "?(?:[A-Za-z]:)?/[\w./@+ -]+/skills/(docx|xlsx|pptx|pdf)/scripts/\1\.mjs"?` +
     String.raw` (create|merge|edit|read|calculate|render)((?: ${literal})+)(?: 2>&1)?` +
-    String.raw`(?: <<< ?${literal}| < ?${literal}| <<'(\w+)'(?: 2>&1)?\n(?:(?!\4\n).*\n)*\4)?\s*$`,
-  'u',
+    String.raw`(?: <<< ?${literal}| < ?${literal}| <<'(\w+)'(?: 2>&1)?\n(?:(?!\4\n).*\n)*\4)?[ \t]*(?:\n\s*|$)`,
+  'guy',
 );
 
-/** Shows a command that only works on a document like the file tool that does the same. */
+/** Shows a command that only works on documents like the file tool that does the same. */
 function asFileTool(toolName: string, input: Input): [string, Input] {
-  const [, , action, call = ''] =
-    (toolName === 'Bash' && documentCall.exec(String(input.command))) || [];
+  const command = toolName === 'Bash' ? String(input.command) : '';
+  const matches = Array.from(command.matchAll(documentCall));
+  const calls = matches.map(([, , action = '', words = '']) => readDocumentCall(action, words));
+  const isComplete = matches.map(([text]) => text).join('') === command;
+  const known = calls.filter((call) => call !== undefined);
+  // What the agent only reads says less than what it writes.
+  const [tool] = known.find(([name]) => name !== 'Read') ?? known[0] ?? [];
+  if (!tool || !isComplete || known.length < calls.length) return [toolName, input];
+  const files = known.flatMap(([name, path]) => (name === tool ? fileNameOf(path) : []));
+  return [tool, { file_path: Array.from(new Set(files)).join(', ') }];
+}
+
+/** Returns the file tool that does the same as a call, with its file, or undefined if there is none. */
+function readDocumentCall(action: string, call: string): [tool: string, path: string] | undefined {
   const words = putDocumentFirst(
     Array.from(call.matchAll(new RegExp(literal, 'gu')), ([word]) => word.replaceAll(/["']/g, '')),
   );
   const option = words.findIndex((word) => /^--to(?:=|$)/.test(word));
   const copy = words[option]?.slice('--to='.length) || words[option + 1];
-  if (option > 0 && copy && (action === 'edit' || /\.pdf$/i.test(copy)))
-    return ['Write', { file_path: copy }];
-  if (!action || words[0]?.startsWith('-') || option > 0) return [toolName, input];
+  if (option > 0 && copy && (action === 'edit' || /\.pdf$/i.test(copy))) return ['Write', copy];
+  if (!words[0] || words[0].startsWith('-') || option > 0) return undefined;
   const tools: Record<string, string> = { create: 'Write', merge: 'Write', edit: 'Edit' };
-  return [tools[action] ?? 'Read', { file_path: words[0] }];
+  return [tools[action] ?? 'Read', words[0]];
 }
 
 /** Describes a step in a few words. Unexpected input never shows up in the result. */
