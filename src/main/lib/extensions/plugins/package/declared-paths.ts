@@ -68,9 +68,6 @@ export function isAbsoluteAnywhere(text: string): boolean {
 }
 
 function toExplicitPath(entry: string, kind: PluginContentKind): string {
-  const text = entry.trim();
-  if (text === '' || isAbsoluteAnywhere(text) || text.startsWith(`./${kind}/`)) return entry;
-  const relative = text.replace(/^\.\//, '');
-  if (relative.startsWith(`${kind}/`)) return `./${relative}`;
-  return /[/\\]/.test(relative) ? entry : `./${kind}/${relative}`;
+  const declared = expandBareName(entry, kind);
+  return declared.startsWith(`${kind}/`) ? `./${declared}` : entry;
 }

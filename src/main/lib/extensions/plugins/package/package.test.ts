@@ -69,8 +69,8 @@ test('accepts declared paths in the forms that manifests use', () => {
   const resolve = (declared: string) => resolveDeclaredPluginPath('/kit', declared, 'skills');
   expect(resolve('.\\skills\\a')).toEqual({ fullPath: '/kit/skills/a', relativePath: 'skills/a' });
   expect(resolve('skills/./a')).toMatchObject({ fullPath: '/kit/skills/a' });
-  const list = ['a', 'skills/a', './skills/a', 'other/a', 7];
-  const explicit = ['./skills/a', './skills/a', './skills/a', 'other/a', 7];
+  const list = ['a', 'skills/a', './skills/a', 'other/a', './beside-the-folder', 7];
+  const explicit = ['./skills/a', './skills/a', './skills/a', 'other/a', './beside-the-folder', 7];
   expect(normalizePluginContentPathsForSdk(list, 'skills')).toEqual({
     value: explicit,
     changed: true,
