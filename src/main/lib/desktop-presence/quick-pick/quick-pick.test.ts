@@ -81,12 +81,14 @@ test('an application that has given the agent a task steers it there for good', 
   expect(modes).toEqual(['request_approval', 'request_approval']);
 });
 
-it('lists the newest scheduled run first, and every task once', () => {
+it('lists the newest scheduled run first, and then the tasks of the user, each once', () => {
   openTestDatabase();
   runWithTestIdentity(() => {
-    const create = (name: string, day: number) =>
-      createTestConversation({ name, updatedAt: new Date(Date.UTC(2024, 0, day)) });
+    const create = (name: string, day: number, ext?: string) =>
+      createTestConversation({ name, ext, updatedAt: new Date(Date.UTC(2024, 0, day)) });
     const run = create('Report', 9);
+    const earlierRun = create('Report', 9);
+    create('Work of an application', 9, '{"agentExecutionOwner":{"appId":"notes"}}');
     const busy = create('Letter', 8);
     create('Older', 7);
     const { identityKey } = testIdentityScope();
@@ -95,7 +97,7 @@ it('lists the newest scheduled run first, and every task once', () => {
     const log = { taskId: 'task', chatId: run.chatId, status: 'ok', runAt: 5 } as const;
     getDatabase()
       .insert(taskRunLogs)
-      .values([log, { ...log, runAt: 6 }])
+      .values([{ ...log, chatId: earlierRun.chatId, runAt: 4 }, log, { ...log, runAt: 6 }])
       .run();
     const sessions = { getRunningTurn: (id: string) => (id === busy.subChatId ? {} : undefined) };
     let questions: object[] = [];

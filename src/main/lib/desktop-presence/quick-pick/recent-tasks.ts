@@ -1,11 +1,14 @@
-import { and, desc, eq, inArray, isNotNull, isNull, ne, notInArray, type SQL } from 'drizzle-orm';
+import { and, desc, eq, inArray, isNotNull, isNull, type SQL } from 'drizzle-orm';
 import { getChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { channelFields } from '#main/lib/data/chats/core/chat-fields.ts';
 import { chats, subChats } from '#main/lib/data/chats/schema.ts';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
-import { chatIdentityCondition } from '#main/lib/data/ownership.ts';
 import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
+import {
+  activeTaskCondition,
+  ordinaryTaskCondition,
+} from '#main/lib/data/sidebar/task-conditions.ts';
 import type { QuickPickTask } from '#shared/quick-pick.ts';
 
 const recentQuickPickChatColumns = {
@@ -35,7 +38,7 @@ export function getRecentQuickPickTasksWithStatus(
   const rows = [
     ...readInOrder(scheduledIds),
     ...listRecentChannelChats(channelLimit),
-    ...listRecentConversationChats(scheduledIds, Math.max(1, Math.floor(limit))),
+    ...listRecentConversationChats(Math.max(1, Math.floor(limit))),
   ];
   return rows.map(({ ext, ...chat }) => {
     const latestSubChatId = findLatestSubChatId(chat.id);
@@ -63,7 +66,7 @@ export function listRecentScheduledChatIds(limit: number): string[] {
     .where(
       and(
         isNotNull(taskRunLogs.chatId),
-        isActiveConversation(),
+        activeTaskCondition(getCurrentSessionNamespace()),
         scope && eq(scheduledTasks.identityKey, scope.identityKey),
       ),
     )
@@ -77,15 +80,17 @@ export function listRecentScheduledChatIds(limit: number): string[] {
 /** Lists the chats of messaging channels. They belong to no identity, so there are none while one is active. */
 export function listRecentChannelChats(limit: number): ChatRow[] {
   if (getChatIdentityScope()) return [];
-  return listNewest(and(isActive(), eq(chats.chatType, 'im')), limit);
+  const isActive = and(
+    eq(chats.sessionNamespace, getCurrentSessionNamespace()),
+    isNull(chats.archivedAt),
+    isNull(chats.deletedAt),
+  );
+  return listNewest(and(isActive, eq(chats.chatType, 'im')), limit);
 }
 
-export function listRecentConversationChats(
-  excludedIds: readonly string[],
-  limit: number,
-): ChatRow[] {
-  const isOther = excludedIds.length > 0 ? notInArray(chats.id, [...excludedIds]) : undefined;
-  return listNewest(and(isActiveConversation(), isOther), limit);
+/** Lists the user's own tasks, which the runs of a frequent schedule would otherwise crowd out. */
+export function listRecentConversationChats(limit: number): ChatRow[] {
+  return listNewest(ordinaryTaskCondition(getCurrentSessionNamespace()), limit);
 }
 
 function listNewest(condition: SQL | undefined, limit: number): ChatRow[] {
@@ -97,18 +102,6 @@ function readInOrder(ids: readonly string[]): ChatRow[] {
   if (ids.length === 0) return [];
   const rows = listNewest(inArray(chats.id, [...ids]), ids.length);
   return rows.toSorted((a, b) => ids.indexOf(a.id) - ids.indexOf(b.id));
-}
-
-function isActive(): SQL | undefined {
-  return and(
-    eq(chats.sessionNamespace, getCurrentSessionNamespace()),
-    isNull(chats.archivedAt),
-    isNull(chats.deletedAt),
-  );
-}
-
-function isActiveConversation(): SQL | undefined {
-  return and(isActive(), ne(chats.chatType, 'im'), chatIdentityCondition());
 }
 
 function findLatestSubChatId(chatId: string): string | null {

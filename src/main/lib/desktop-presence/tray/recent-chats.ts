@@ -1,4 +1,4 @@
-import { and, desc, eq, isNull, sql } from 'drizzle-orm';
+import { and, desc, eq, isNull, or, sql } from 'drizzle-orm';
 import {
   assertLocalIdentityScope,
   requireChatIdentityScope,
@@ -7,8 +7,10 @@ import {
 import { nativeChatCondition } from '#main/lib/data/chats/core/chat-conditions.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase, prepared } from '#main/lib/data/db/database.ts';
+import { notCronExecutionChatPredicate } from '#main/lib/data/scheduled-tasks/run-conditions.ts';
 import { isAmong } from '#main/lib/data/sync/presence.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
+import { listRecentScheduledChatIds } from '../quick-pick/recent-tasks.ts';
 
 export interface DesktopRecentChat {
   id: string;
@@ -25,9 +27,14 @@ const shownName = sql<string | null>`coalesce(nullif(chats.name, ''), (
   SELECT task.name FROM task_run_logs AS run JOIN scheduled_tasks AS task ON task.id = run.task_id
   WHERE run.chat_id = chats.id ORDER BY run.run_at DESC, run.id DESC LIMIT 1))`;
 
-/** Returns the most recently updated tasks for the menu of the tray. */
+/**
+ * Returns the most recently updated tasks for the menu of the tray. Of the scheduled runs, only the newest is among them:
+ * those of a frequent schedule would crowd out everything else.
+ */
 export function readDesktopRecentChats(scope: LocalIdentityScope): DesktopRecentChat[] {
-  return readChats(scope).orderBy(desc(chats.updatedAt)).limit(recentCount).all();
+  const newestRun = runWithChatIdentityScope(scope, () => listRecentScheduledChatIds(1));
+  const condition = or(notCronExecutionChatPredicate(), isAmong(chats.id, newestRun));
+  return readChats(scope, condition).orderBy(desc(chats.updatedAt)).limit(recentCount).all();
 }
 
 /** Returns the given tasks, as far as the menu may show them. */

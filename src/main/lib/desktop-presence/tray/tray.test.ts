@@ -85,17 +85,19 @@ const labels = (menu: readonly TrayMenuEntry[] = []): string[] =>
 
 it('lists waiting and recent tasks, each once, and names a run after its schedule', async () => {
   installTestIdentity();
-  const [plain, run] = ['Taxes', ''].map((name) => createTestConversation({ name }).chatId) as [
-    string,
-    string,
-  ];
+  const [plain, run, earlierRun] = ['Taxes', '', ''].map(
+    (name) => createTestConversation({ name }).chatId,
+  ) as [string, string, string];
   for (const [runAt, name] of ['Old news', 'Daily news'].entries()) {
     const task = { id: name, name, identityKey: scope.identityKey, schedule: '', payload: '' };
     getDatabase().insert(scheduledTasks).values(task).run();
     const log = { taskId: name, chatId: run, runAt, status: 'ok' } as const;
-    getDatabase().insert(taskRunLogs).values(log).run();
+    const earlier = { ...log, chatId: earlierRun, runAt: runAt - 5 };
+    getDatabase().insert(taskRunLogs).values([earlier, log]).run();
   }
-  expect(readDesktopRecentChats(scope).find(({ id }) => id === run)?.name).toBe('Daily news');
+  const recent = readDesktopRecentChats(scope).map(({ name }) => name);
+  expect(recent).toHaveLength(2);
+  expect(recent).toEqual(expect.arrayContaining(['Daily news', 'Taxes']));
 
   const { service, start, menus } = prepare();
   await start();
