@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import { isPathInside } from '#platform/system/path-inside.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
 import type { SkillDefinition } from '../options.ts';
 import { escapeReminderTags } from '../reminder.ts';
@@ -42,7 +43,7 @@ export function skillTool(skills: SkillDefinition[], files: FileAccess): Tool {
       const realFile = await files.resolve(skill.file);
       // The document may have been replaced by a link to any other file since it was listed.
       if (!isPathInside(realDirectory, realFile)) throw new Error(`There is no skill ${name}`);
-      const text = (await readFile(realFile, 'utf8')).replace(frontmatter, '');
+      const text = (await decodeText(await readFile(realFile))).replace(frontmatter, '');
       // A folder that links out of the skills root could be the user's home, so reading it needs approval.
       const allowUnlessLinked = async (folder: string): Promise<void> => {
         const parent = await files.resolve(path.dirname(folder));

@@ -1,7 +1,11 @@
-import { readFile } from 'node:fs/promises';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { parsePublishedDocument } from '../plugins/package/frontmatter.ts';
-import { parseFrontmatter, skillDocumentPath, stringifyFrontmatter } from './skill-document.ts';
+import {
+  parseFrontmatter,
+  readSkillText,
+  skillDocumentPath,
+  stringifyFrontmatter,
+} from './skill-document.ts';
 
 /**
  * Rewrites a skill's frontmatter if it is not valid YAML. Other applications accept such skills, for example with an
@@ -9,7 +13,7 @@ import { parseFrontmatter, skillDocumentPath, stringifyFrontmatter } from './ski
  */
 export async function repairSkillMd(directory: string): Promise<void> {
   const file = skillDocumentPath(directory);
-  const text = await readFile(file, 'utf8');
+  const text = await readSkillText(file);
   try {
     parseFrontmatter(text, { throwOnError: true });
   } catch {

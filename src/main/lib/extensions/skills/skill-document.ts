@@ -5,6 +5,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { isShortYaml, parseShortYaml } from '#platform/system/short-yaml.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { SkillHeader } from '#shared/skills/skill-records.ts';
@@ -115,10 +116,13 @@ export async function updateSkillMd(
   await writeFileAtomic(file, `${marker}\n${header}${marker}\n${body}`, { mode: 0o644 });
 }
 
-/** Throws for a link, which could expose any of the user's files. */
+/**
+ * Reads a document in whatever encoding an editor has saved it, because it may be written back. Throws for a link, which
+ * could expose any of the user's files.
+ */
 export async function readSkillText(file: string): Promise<string> {
   if (!(await lstat(file)).isFile()) throw new CodedError('SKILL_MD_NOT_A_FILE');
-  return (await readBoundedFile(file, documentLimit)).toString('utf8');
+  return decodeText(await readBoundedFile(file, documentLimit));
 }
 
 /** Without a closing marker there is no frontmatter either, and the whole text is the body. */

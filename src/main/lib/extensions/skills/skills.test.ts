@@ -159,6 +159,11 @@ test('switching a skill off and on changes nothing else in its document', async 
   expect(parseSkillMdStrict(read('SKILL.md')).header.disabled).toBe(true);
   await updateSkillMd(home, { disabled: undefined });
   expect(read('SKILL.md')).toBe(text.replace('[1, 2]', '[ 1, 2 ]'));
+
+  const chinese = '---\nname: 周报\n---\n先列出本周完成的工作。\n';
+  writeFileSync(path.join(home, 'SKILL.md'), `\uFEFF${chinese}`, 'utf16le');
+  await updateSkillMd(home, { disabled: undefined });
+  expect(read('SKILL.md')).toBe(chinese);
 });
 
 test("the user's changes to builtin skills survive restarts and updates", async () => {
