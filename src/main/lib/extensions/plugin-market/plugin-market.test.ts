@@ -273,7 +273,10 @@ test('what the user has changed in a plugin goes to the trash, without the keys'
 test('a shared plugin asks for the keys that its owner has entered', async () => {
   const { install, shares, selections, roots } = await openPluginMarket();
   install('kit', {
-    '.claude-plugin/plugin.json': { name: 'kit' },
+    '.claude-plugin/plugin.json': {
+      name: 'kit',
+      mcpServers: { notes: { command: 'notes', env: { NOTES_TOKEN: 'sk-9' } } },
+    },
     '.mcp.json': {
       mcpServers: {
         crm: {
@@ -291,7 +294,10 @@ test('a shared plugin asks for the keys that its owner has entered', async () =>
   const { selectionId } = await shares.selectSharedPlugin(shareId);
   await selections.installSelectedPackage(selectionId, { replace: true });
   const file = path.join(roots.custom, 'kit/.mcp.json');
+  const manifest = path.join(roots.custom, 'kit/.claude-plugin/plugin.json');
+  expect(readFileSync(manifest, 'utf8')).not.toContain('sk-9');
   expect(JSON.parse(readFileSync(file, 'utf8')).mcpServers).toEqual({
+    notes: { command: 'notes', env: { NOTES_TOKEN: '${NOTES_TOKEN}' } },
     crm: {
       command: 'crm',
       args: ['--api-key', '${api-key}', '--token=${token}', '--verbose', 'eu'],

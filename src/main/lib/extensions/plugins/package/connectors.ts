@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { isRecord, parseJson } from '#shared/json.ts';
+import { isRecord } from '#shared/json.ts';
 import type { PluginConnectorRecord } from '#shared/plugins/plugin-records.ts';
-import type { PluginManifest } from './manifest.ts';
+import { findDeclaredPath } from './declared-paths.ts';
+import { findPluginManifest, parseManifest, type PluginManifest } from './manifest.ts';
 
 export const pluginMcpFileName = '.mcp.json';
 /** Matches the names of variables, headers and parameters that usually hold a secret. */
@@ -68,12 +69,38 @@ export interface PluginMcpFile extends Record<string, unknown> {
   mcpServers: Record<string, unknown>;
 }
 
-/** Returns the content of the plugin's `.mcp.json`, or undefined if it is missing or invalid. */
+/**
+ * Returns the plugin's servers in the form of its `.mcp.json`, or undefined if it has none. Published packages also
+ * write that file without `mcpServers` around the servers, or name them in the manifest.
+ */
 export async function readPluginMcpFile(pluginDir: string): Promise<PluginMcpFile | undefined> {
-  const text = await readFile(path.join(pluginDir, pluginMcpFileName), 'utf8').catch(() => '');
-  const content = parseJson(text);
-  if (!isRecord(content) || !isRecord(content.mcpServers)) return undefined;
-  return { ...content, mcpServers: content.mcpServers };
+  const manifestFile = await findPluginManifest(pluginDir).catch(() => undefined);
+  const { mcpServers: declared } = (manifestFile && (await readJsonFile(manifestFile))) || {};
+  const files = [...listServerFiles(pluginDir, declared), path.join(pluginDir, pluginMcpFileName)];
+  const documents = (await Promise.all(files.map(readJsonFile))).filter(
+    (each) => each !== undefined,
+  );
+  const found = [...(isRecord(declared) ? [declared] : []), ...documents.flatMap(listServers)];
+  if (found.length === 0) return undefined;
+  const others = documents.filter((document) => 'mcpServers' in document);
+  return { ...others.at(-1), mcpServers: Object.assign({}, ...found) as Record<string, unknown> };
+}
+
+/** Returns the files inside the plugin that a manifest's `mcpServers` names. */
+export function listServerFiles(pluginDir: string, declared: unknown): string[] {
+  const names = [declared].flat().filter((entry) => typeof entry === 'string');
+  return names
+    .filter((name) => name.endsWith('.json'))
+    .flatMap((name) => findDeclaredPath(pluginDir, name)?.fullPath ?? []);
+}
+
+function listServers(document: Record<string, unknown>): Record<string, unknown>[] {
+  if ('mcpServers' in document) return isRecord(document.mcpServers) ? [document.mcpServers] : [];
+  return Object.values(document).every(isRecord) ? [document] : [];
+}
+
+async function readJsonFile(file: string): Promise<Record<string, unknown> | undefined> {
+  return parseManifest(await readFile(file, 'utf8').catch(() => ''));
 }
 
 function readText(value: unknown): string {

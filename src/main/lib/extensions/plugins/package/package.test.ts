@@ -8,6 +8,7 @@ import {
   autoDiscoverConnectorsFromMcpJson,
   collectConnectorPreview,
   parseConnectors,
+  readPluginMcpFile,
 } from './connectors.ts';
 import {
   listPluginCommands,
@@ -171,6 +172,21 @@ test('finds connectors in the manifest or in the server file', async () => {
   for (const mcpServers of [{}, ['a'], undefined]) {
     const kit = plugin({ '.mcp.json': { mcpServers } });
     expect(await autoDiscoverConnectorsFromMcpJson(kit)).toBeUndefined();
+  }
+  const [crm, mail] = [{ command: 'crm' }, { url: 'https://mail' }];
+  const packages: Record<string, object>[] = [
+    { '.mcp.json': { crm, mail } },
+    {
+      '.mcp.json': { mcpServers: { mail } },
+      '.claude-plugin/plugin.json': { mcpServers: { crm } },
+    },
+    {
+      'servers.json': { crm, mail },
+      '.claude-plugin/plugin.json': { mcpServers: './servers.json' },
+    },
+  ];
+  for (const files of packages) {
+    expect(await readPluginMcpFile(plugin(files))).toEqual({ mcpServers: { crm, mail } });
   }
   const connectors = [
     { id: 'mail', requiresSetup: true },

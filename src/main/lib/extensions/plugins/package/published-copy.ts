@@ -1,8 +1,10 @@
+import { readFile, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { isRecord } from '#shared/json.ts';
 import { copyPackageFolder } from './package-files.ts';
-import { pluginMcpFileName, readPluginMcpFile, secretName } from './connectors.ts';
+import { listServerFiles, pluginMcpFileName, readPluginMcpFile, secretName } from './connectors.ts';
+import { parseManifest, pluginManifestLocations, writeManifest } from './manifest.ts';
 
 const valueFields = ['env', 'environment', 'headers', 'http_headers'];
 const urlFields = ['url', 'httpUrl', 'serverUrl'];
@@ -21,8 +23,21 @@ export async function copyPluginForOthers(directory: string, copy: string): Prom
   const servers = mapFields(content.mcpServers, (_name, server) =>
     isRecord(server) ? mapFields(server, replaceSecrets) : server,
   );
+  await removeManifestServers(copy);
   const text = JSON.stringify({ ...content, mcpServers: servers }, null, 2);
   await writeFileAtomic(path.join(copy, pluginMcpFileName), text, { mode: 0o644 });
+}
+
+/** Removes the servers that the manifests name, with the user's keys. */
+async function removeManifestServers(pluginDir: string): Promise<void> {
+  for (const location of pluginManifestLocations) {
+    const file = path.join(pluginDir, location);
+    const manifest = parseManifest(await readFile(file, 'utf8').catch(() => ''));
+    if (manifest?.mcpServers === undefined) continue;
+    const { mcpServers, ...others } = manifest;
+    for (const named of listServerFiles(pluginDir, mcpServers)) await rm(named, { force: true });
+    await writeManifest(file, others);
+  }
 }
 
 function replaceSecrets(field: string, value: unknown): unknown {
