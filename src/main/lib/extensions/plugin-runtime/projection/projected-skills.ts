@@ -1,9 +1,9 @@
-import { mkdir, readFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { errorCode } from '#shared/errors.ts';
-import { skillDocumentPath } from '../../skills/skill-document.ts';
+import { readSkillText, skillDocumentPath } from '../../skills/skill-document.ts';
 import { renameDocument } from '../staging/staging-policy.ts';
 
 const readablePrefixLength = 51;
@@ -47,5 +47,5 @@ export async function rewriteProjectedSkillName(
   runtimeName: string,
 ): Promise<void> {
   const file = skillDocumentPath(skillDir);
-  await writeFileAtomic(file, renameDocument(await readFile(file, 'utf8'), runtimeName));
+  await writeFileAtomic(file, renameDocument(await readSkillText(file), runtimeName));
 }

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, utimesSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -43,9 +43,10 @@ test('skills that want the same name get different folders', async () => {
   const { runtimeName, targetSkillDir } = await reserve('two');
   expect(runtimeName).toMatch(/^a{51}-[0-9a-f]{12}$/);
   await expect(reserve('two')).rejects.toThrow('collision cannot be resolved: two');
-  writeFiles(targetSkillDir, { 'SKILL.md': '---\nname: x\nlicense: MIT\n---\nBody' });
+  const file = path.join(targetSkillDir, 'SKILL.md');
+  writeFileSync(file, '\uFEFF---\nname: x\nlicense: MIT\n---\nBody', 'utf16le');
   await rewriteProjectedSkillName(targetSkillDir, 'new');
-  const text = readFileSync(path.join(targetSkillDir, 'SKILL.md'), 'utf8');
+  const text = readFileSync(file, 'utf8');
   expect(text).toBe('---\nname: new\nlicense: MIT\n---\nBody');
 });
 

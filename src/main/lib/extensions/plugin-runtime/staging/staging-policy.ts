@@ -4,6 +4,7 @@ import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
 import { canonicalJsonDigest, sha256Hex } from '#main/lib/system/digest.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { CodedError, errorCode } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { parsePublishedDocument } from '../../plugins/package/frontmatter.ts';
@@ -55,7 +56,7 @@ export async function resolvePluginStagingPolicy(
     const source = await readFile(await resolveTrustedPluginRuntimePath(plugin.rootPath, file));
     const relativePath = path.relative(plugin.rootPath, file).split(path.sep).join('/');
     fileOverrides.set(relativePath, {
-      content: Buffer.from(renameDocument(source.toString('utf8'), skill.runtimeName)),
+      content: Buffer.from(renameDocument(await decodeText(source), skill.runtimeName)),
       mode: 0o600,
       expectedSourceDigest: sha256Hex(source),
     });

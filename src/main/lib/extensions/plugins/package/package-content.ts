@@ -2,7 +2,7 @@ import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '#shared/errors.ts';
 import type { PluginCommandEntry, PluginSkillEntry } from '#shared/plugins/plugin-records.ts';
-import { skillDocumentPath } from '../../skills/skill-document.ts';
+import { readSkillText, skillDocumentPath } from '../../skills/skill-document.ts';
 import { parsePluginFrontmatter, parseSkillMd } from './frontmatter.ts';
 
 const systemEntries = new Set(['__MACOSX', '.DS_Store']);
@@ -57,7 +57,7 @@ export async function scanCommandFiles(pluginDir: string): Promise<LocatedComman
 /** Throws if the folder has no readable SKILL.md. */
 export async function readSkillFolder(directory: string): Promise<LocatedSkill> {
   const folderName = path.basename(directory);
-  const fields = parseSkillMd(await readFile(skillDocumentPath(directory), 'utf8'));
+  const fields = parseSkillMd(await readSkillText(skillDocumentPath(directory)));
   return { ...fields, name: fields.name || folderName, folderName, directory };
 }
 

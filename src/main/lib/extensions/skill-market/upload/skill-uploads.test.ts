@@ -70,7 +70,7 @@ test('a skill from disk is installed once it has a name and nothing is in its wa
   const uploads = createUploads(market);
   expect(await uploads.upload('file')).toBeNull();
   const file = path.join(home, 'notes.md');
-  writeFileSync(file, 'Write it down.');
+  writeFileSync(file, '\uFEFFWrite it down.', 'utf16le');
   const incomplete = await uploads.uploadFrom(file);
   expect(incomplete).toMatchObject({ requireConfig: true, configReason: 'missing-name' });
   const { tempDir } = incomplete as { tempDir: string };
@@ -79,6 +79,8 @@ test('a skill from disk is installed once it has a name and nothing is in its wa
     success: true,
     folderName: 'Take-notes',
   });
+  const installed = readFileSync(path.join(userRoot, 'Take-notes/SKILL.md'), 'utf8');
+  expect(installed).toContain('Write it down.');
 
   const archive = path.join(home, 'kit.zip');
   const zip = { 'Take-notes/SKILL.md': text(document('Take notes', '2.0.0')) };

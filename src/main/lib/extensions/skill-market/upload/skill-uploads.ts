@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { cp, mkdir, readFile, rm, stat } from 'node:fs/promises';
+import { cp, mkdir, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
@@ -12,6 +12,7 @@ import { toFolderName } from '#shared/skills/folder-name.ts';
 import {
   parseSkillMd,
   readNamedSkillMd,
+  readSkillText,
   skillDocumentName,
   skillDocumentPath,
   updateSkillMd,
@@ -80,7 +81,7 @@ export class SkillUploads {
     const { skillDir, scope } = upload;
     if (scope) assertLocalIdentityScope(scope);
     const file = skillDocumentPath(skillDir);
-    let text = await readFile(file, 'utf8');
+    let text = await readSkillText(file);
     if (name || description) {
       const given = name || parseSkillMd(text).header.name;
       text = this.#deps.skills.injectMetadataToSkillMd(text, given, description || undefined);
