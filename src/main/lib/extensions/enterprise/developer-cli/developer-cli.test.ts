@@ -112,12 +112,12 @@ test('the user’s PATH on Windows is never lost', async () => {
 test('removes only what earlier versions have added to the shell profile', async () => {
   const homeDirectory = temporaryDirectory();
   const profile = path.join(homeDirectory, '.zshrc');
-  const own = 'export PATH="/own:$PATH"';
+  const own = 'export PATH="/own:$PATH" # ä';
   const added = `${XEPO_PATH_MARKER}\n# export PATH="/xepo:$PATH"\n`;
-  writeFileSync(profile, `alias a=b\n${added}${own}\n`);
+  writeFileSync(profile, `alias a=b\n${added}${own}\n`, 'latin1');
   const environment = { SHELL: '/bin/zsh' };
   await cleanupOldPathMarker({ homeDirectory, environment, platform: 'linux', log });
-  expect(readFileSync(profile, 'utf8')).toBe(`alias a=b\n${own}\n`);
+  expect(readFileSync(profile, 'latin1')).toBe(`alias a=b\n${own}\n`);
 });
 
 test('chooses the package and compares versions', () => {

@@ -23,7 +23,8 @@ export async function cleanupOldPathMarker({
 }: ProfileDeps): Promise<void> {
   if (platform === 'win32') return;
   const profile = path.join(homeDirectory, profileNameOf(environment.SHELL ?? ''));
-  const text = await readFile(profile, 'utf8').catch(() => undefined);
+  // This keeps the bytes of any encoding.
+  const text = await readFile(profile, 'latin1').catch(() => undefined);
   if (text === undefined) return;
   const lines = text.split('\n');
   const isMarked = (line: string | undefined): boolean => line?.includes(XEPO_PATH_MARKER) ?? false;
@@ -35,7 +36,7 @@ export async function cleanupOldPathMarker({
     // Many users keep their profile elsewhere and link to it.
     const target = await realpath(profile);
     const mode = (await lstat(target)).mode & 0o777;
-    await writeFileAtomic(target, kept.join('\n'), { mode });
+    await writeFileAtomic(target, Buffer.from(kept.join('\n'), 'latin1'), { mode });
     const count = lines.length - kept.length;
     log.info(`Cleaned up ${count} old PATH marker line(s) from ${profile}`);
   } catch (error) {
