@@ -662,6 +662,21 @@ it('does not offer to repeat or continue, as the user, what a guest has asked fo
   expect(screen.queryAllByRole('button', { name: /Try again|Continue/ })).toEqual([]);
 });
 
+it('says before a folder is added to the conversation of a chat app who else can use it', async () => {
+  const channel = { channelId: 'slack', isGroup: true, boundToChatId: null };
+  const subChats = [{ id: 'sub', chatId: 'chat', mode: 'agent' as const, modelLevel: null }];
+  const add = vi.fn<() => string[]>(() => ['/home/ann/Contracts']);
+  const { user } = await openChat({
+    'chats.get': () => ({ id: 'chat', name: 'Sales', subChats, deletedAt: null, channel }),
+    'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/ann/Contracts' }] }),
+    'chats.addDirectories': add,
+  });
+  await user.click(await screen.findByRole('button', { name: 'Attach files and more' }));
+  await user.click(await screen.findByRole('menuitem', { name: 'Share folder with this chat' }));
+  await screen.findByText(/^Everybody in this chat can now .* “Contracts”/);
+  expect(add).toHaveBeenCalledOnce();
+});
+
 it('tells files of the same name apart in a sent message', async () => {
   const text = 'Merge @[file:local:a/plan.md] into @[file:local:b/plan.md]';
   const parts = [{ type: 'text' as const, text }];

@@ -8,7 +8,7 @@ import { isEmptyDraft, type Mention } from './draft.ts';
 import { appendWord } from './edit-text.ts';
 import { withOwnLabel } from './mentions.ts';
 import { ModeMenu } from './mode-menu.tsx';
-import { PlusMenu } from './plus-menu.tsx';
+import { type FolderEntry, PlusMenu } from './plus-menu.tsx';
 import { ToolbarMenus } from './quiet-menu.tsx';
 import type { useComposerDraft } from './use-composer-draft.ts';
 import type { useSpokenDraft } from './use-spoken-draft.ts';
@@ -18,8 +18,8 @@ export interface ToolbarOptions {
   conversation: string;
   /** The folder in which "@" searches for files. */
   directory?: string;
-  /** Lets the user give the agent a further folder. Absent if there is no task yet. */
-  onAddFolder?: () => void;
+  /** Absent if there is no task yet. */
+  folderEntry?: FolderEntry;
   /** Given while a turn is running. */
   onStop?: () => void;
   /** Hides the choice of the mode, where the agent has only one. */
@@ -63,7 +63,7 @@ export function ComposerToolbar(props: ComposerToolbarProps) {
             conversation={options.conversation}
             directory={options.directory}
             onAttach={onAttach && (() => picker.current?.click())}
-            onAddFolder={options.onAddFolder}
+            folderEntry={options.folderEntry}
             onMention={appendMention}
           />
           {!options.hasOneMode && (

@@ -7,12 +7,18 @@ import { useComposerSections } from '../workbench/use-composer-sections.ts';
 import type { Mention } from './draft.ts';
 import { MessageBoxContext, RestingMenusContext } from './quiet-menu.tsx';
 
+/** Lets the user give the agent a further folder. Its label says who else can use that. */
+export interface FolderEntry {
+  label: string;
+  onSelect: () => void;
+}
+
 interface PlusMenuProps {
   /** The key of the message's draft. */
   conversation: string;
   directory: string | undefined;
   onAttach?: () => void;
-  onAddFolder?: () => void;
+  folderEntry?: FolderEntry;
   onMention: (mention: Mention) => void;
 }
 
@@ -24,7 +30,7 @@ export function PlusMenu({
   conversation,
   directory,
   onAttach,
-  onAddFolder,
+  folderEntry,
   onMention,
 }: PlusMenuProps) {
   const [isOpen, setIsOpen] = useState(false);
@@ -41,9 +47,7 @@ export function PlusMenu({
       onOpenChange={setIsOpen}
       entries={[
         ...(onAttach ? [{ icon: Paperclip, label: t('composer.attach'), onSelect: onAttach }] : []),
-        ...(onAddFolder
-          ? [{ icon: FolderPlus, label: t('composer.addFolder'), onSelect: onAddFolder }]
-          : []),
+        ...(folderEntry ? [{ icon: FolderPlus, ...folderEntry }] : []),
         ...sections.map(({ title, icon, items }) => ({
           icon,
           label: title,

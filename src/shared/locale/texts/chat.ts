@@ -91,6 +91,10 @@ export const chatTexts = {
     en: 'The agent can now use the folder “{name}”.',
     zh: '助手现在可以使用文件夹“{name}”。',
   },
+  'chat.folderShared': {
+    en: 'Everybody in this chat can now have the agent use the folder “{name}”.',
+    zh: '此聊天中的每个人现在都可以让助手使用文件夹“{name}”。',
+  },
   'chat.find': { en: 'Find in this task', zh: '在此任务中查找' },
   'chat.find.position': { en: '{index} of {count}', zh: '第 {index} 条，共 {count} 条' },
   'chat.find.none': { en: 'Not found', zh: '未找到' },

@@ -23,6 +23,7 @@ export const composerTexts = {
   'composer.stop': { en: 'Stop', zh: '停止' },
   'composer.attach': { en: 'Attach files', zh: '添加文件' },
   'composer.addFolder': { en: 'Add folder', zh: '添加文件夹' },
+  'composer.shareFolder': { en: 'Share folder with this chat', zh: '与此聊天共享文件夹' },
   'composer.attaching': { en: 'Adding files', zh: '正在添加文件' },
   'composer.removeAttachment': { en: 'Remove {name}', zh: '移除 {name}' },
   'composer.openAttachment': { en: 'Preview {name}', zh: '预览 {name}' },

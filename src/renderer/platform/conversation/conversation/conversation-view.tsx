@@ -27,7 +27,7 @@ import { StoppedFirstTurn } from '../queue/stopped-first-turn.tsx';
 import { FollowUpMenu } from '../queue/follow-up-menu.tsx';
 import { useSeenResults } from './use-seen-results.ts';
 import { useReplyOrSend } from '../interactions/typed-reply.ts';
-import { useAddFolder } from './use-add-folder.ts';
+import { useFolderEntry } from './use-folder-entry.ts';
 import { Announcer } from './announcer.tsx';
 import { ChatModelMenu } from './chat-model-menu.tsx';
 import { ContextMeter } from './context-meter.tsx';
@@ -186,7 +186,7 @@ function ConversationComposer({ modelMenu }: Pick<ConversationViewProps, 'modelM
   const send = useReplyOrSend();
   const stop = useMutation({ mutationFn: async (turnId: string) => source.stop?.(turnId) });
   const openAnnotation = useOpenAnnotation(chat.id);
-  const addFolder = useAddFolder(chat.id);
+  const folderEntry = useFolderEntry(chat);
   const uncover = useUncoverConversation();
   useEffect(() => {
     const commands = [
@@ -226,7 +226,7 @@ function ConversationComposer({ modelMenu }: Pick<ConversationViewProps, 'modelM
       directory={chat.worktreePath ?? undefined}
       onSend={send}
       onUpload={source.saveUpload}
-      onAddFolder={source.isLocal ? addFolder : undefined}
+      folderEntry={source.isLocal ? folderEntry : undefined}
       onStop={stopTurn}
       hasOneMode={source.hasOneMode}
       header={
