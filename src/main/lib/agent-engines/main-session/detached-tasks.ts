@@ -2,10 +2,14 @@ import type { BackgroundTasks } from '#platform/agent-sdk/tools/background-tasks
 import type { TurnRequester } from '#shared/chat-session/turn-policy.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 
-interface DetachedRuntime {
+/** A conversation, and who has asked for the agent's work there. */
+export interface RequestedWork {
   subChatId: string;
-  identityScope: LocalIdentityScope;
   requester: TurnRequester;
+}
+
+interface DetachedRuntime extends RequestedWork {
+  identityScope: LocalIdentityScope;
   tasks: BackgroundTasks;
 }
 
@@ -37,11 +41,6 @@ export class DetachedTasks {
   /** Stops the conversation's tasks if it is closed for a reason that ends it. */
   async endConversation(subChatId: string, reason: string): Promise<void> {
     if (endingReasons.includes(reason)) await this.stop((each) => each.subChatId === subChatId);
-  }
-
-  /** Stops the guests' tasks in the conversations that `isClosed` selects. */
-  endForGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
-    return this.stop(({ subChatId, requester }) => requester === 'guest' && isClosed(subChatId));
   }
 
   /** Stops the tasks of the runtimes that `isEnded` selects. */

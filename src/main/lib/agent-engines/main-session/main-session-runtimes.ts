@@ -11,7 +11,7 @@ import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.t
 import { createEngineCleanupError } from '../failures/engine-failure-error.ts';
 import type { SessionRoute } from '../session-routes/session-model-route-service.ts';
 import { getSessionModelExecutionRouteV2 } from '../session-routes/session-route-store.ts';
-import { DetachedTasks } from './detached-tasks.ts';
+import { DetachedTasks, type RequestedWork } from './detached-tasks.ts';
 import { RuntimeEntry } from './runtime-entry.ts';
 import { type MainSessionStart, openRuntime, type RuntimeEnvironment } from './open-runtime.ts';
 import type { QueryRuntime, RuntimeEvents } from './query-runtime.ts';
@@ -194,13 +194,13 @@ export class MainSessionRuntimes {
     if (reason === 'shutdown') await this.#detachedTasks.stop(() => true);
   }
 
-  async closeMainSessionsOfGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
-    const ofGuests = [...this.#runtimes].filter(
-      ([subChatId, { requester }]) => requester === 'guest' && isClosed(subChatId),
+  async closeMainSessionsFor(isEnded: (work: RequestedWork) => boolean): Promise<void> {
+    const ended = [...this.#runtimes].filter(([subChatId, { requester }]) =>
+      isEnded({ subChatId, requester }),
     );
-    const subChatIds = ofGuests.map(([subChatId]) => subChatId);
+    const subChatIds = ended.map(([subChatId]) => subChatId);
     await this.closeMainSessionRuntimeSet('user-cancel', subChatIds);
-    await this.#detachedTasks.endForGuests(isClosed);
+    await this.#detachedTasks.stop(isEnded);
   }
 
   /** Closes the runtimes of every identity except the given one. */

@@ -1,3 +1,4 @@
+import type { RequestedWork } from '#main/lib/agent-engines/main-session/detached-tasks.ts';
 import { randomUUID } from 'node:crypto';
 import {
   describeEngineConfigurationChange,
@@ -94,8 +95,8 @@ export class EngineModeEngine implements TurnEngine {
     }
   }
 
-  releaseGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
-    return this.#runtimes.releaseGuests(isClosed);
+  releaseFor(isEnded: (work: RequestedWork) => boolean): Promise<void> {
+    return this.#runtimes.releaseFor(isEnded);
   }
 
   async releaseAll(

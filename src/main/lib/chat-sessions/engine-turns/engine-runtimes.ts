@@ -1,4 +1,7 @@
-import { DetachedTasks } from '#main/lib/agent-engines/main-session/detached-tasks.ts';
+import {
+  DetachedTasks,
+  type RequestedWork,
+} from '#main/lib/agent-engines/main-session/detached-tasks.ts';
 import type { DefaultAgentRuntimeHost } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
 import { linkedAbort } from '#shared/async/abort.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
@@ -112,14 +115,14 @@ export class EngineRuntimes {
     await this.#detachedTasks.endConversation(subChatId, reason);
   }
 
-  async releaseGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
-    const ofGuests = [...this.#runtimes].filter(
-      ([subChatId, { requester }]) => requester === 'guest' && isClosed(subChatId),
+  async releaseFor(isEnded: (work: RequestedWork) => boolean): Promise<void> {
+    const ended = [...this.#runtimes].filter(([subChatId, { requester }]) =>
+      isEnded({ subChatId, requester }),
     );
     await Promise.all(
-      ofGuests.map(([subChatId]) => this.releaseEngineSession(subChatId, 'user-cancel')),
+      ended.map(([subChatId]) => this.releaseEngineSession(subChatId, 'user-cancel')),
     );
-    await this.#detachedTasks.endForGuests(isClosed);
+    await this.#detachedTasks.stop(isEnded);
   }
 
   /** Closes every session, the host and the resident processes, even if some of that fails. */

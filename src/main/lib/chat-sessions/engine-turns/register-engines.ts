@@ -31,7 +31,7 @@ export function registerEngineModeEngine(chat: Chat, deps: Deps): void {
     open: async (request) => (await (loading ??= createEngine(chat, deps))).open(request),
     addDirectories: async (...request) => (await loading)?.addDirectories?.(...request) ?? false,
     release: async (...request) => (await loading)?.release(...request) ?? 'not-needed',
-    releaseGuests: async (...request) => (await loading)?.releaseGuests?.(...request),
+    releaseFor: async (...request) => (await loading)?.releaseFor?.(...request),
     releaseAll: async (...request) => (await loading)?.releaseAll(...request),
   };
   for (const harness of engineModeHarnesses) chat.engines.register(harness, engine);

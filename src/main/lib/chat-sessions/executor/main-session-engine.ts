@@ -4,6 +4,7 @@ import type {
   CloseStatus,
   MainSessionRuntimes,
 } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
+import type { RequestedWork } from '#main/lib/agent-engines/main-session/detached-tasks.ts';
 import type { QueryRuntime } from '#main/lib/agent-engines/main-session/query-runtime.ts';
 import type { RuntimeTurn } from '#main/lib/agent-engines/main-session/runtime-turn.ts';
 import { readVmPaths } from '#main/lib/host-tools/vm/task-folders.ts';
@@ -81,8 +82,8 @@ export class MainSessionEngine implements TurnEngine {
     return this.#deps.runtimes.closeMainSessionQueryRuntime(subChatId, reason);
   }
 
-  releaseGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
-    return this.#deps.runtimes.closeMainSessionsOfGuests(isClosed);
+  releaseFor(isEnded: (work: RequestedWork) => boolean): Promise<void> {
+    return this.#deps.runtimes.closeMainSessionsFor(isEnded);
   }
 
   releaseAll(reason: 'shutdown' | 'identity-switch', except?: LocalIdentityScope): Promise<void> {

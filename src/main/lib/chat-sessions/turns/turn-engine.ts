@@ -2,6 +2,7 @@ import type {
   CloseReason,
   CloseStatus,
 } from '#main/lib/agent-engines/main-session/main-session-runtimes.ts';
+import type { RequestedWork } from '#main/lib/agent-engines/main-session/detached-tasks.ts';
 import type { SteeringOutcome } from '#main/lib/agent-engines/main-session/steering-commands.ts';
 import type { SessionRoute } from '#main/lib/agent-engines/session-routes/session-model-route-service.ts';
 import type { ContextUsageSnapshot } from '#main/lib/data/chats/context-usage.ts';
@@ -26,8 +27,8 @@ export interface TurnEngine {
   addDirectories?(subChatId: string, directories: readonly string[]): Promise<boolean>;
   /** Closes the conversation's session. "timed-out" means that it may still be running. */
   release(subChatId: string, reason: CloseReason): Promise<CloseStatus>;
-  /** Closes the guests' sessions in the conversations that `isClosed` selects, and ends their background commands. */
-  releaseGuests?(isClosed: (subChatId: string) => boolean): Promise<void>;
+  /** Closes the sessions whose work `isEnded` selects, and ends their background commands. */
+  releaseFor?(isEnded: (work: RequestedWork) => boolean): Promise<void>;
   /** Closes every session, except those of the given identity. */
   releaseAll(reason: 'shutdown' | 'identity-switch', except?: LocalIdentityScope): Promise<void>;
 }
@@ -143,8 +144,8 @@ export class TurnEngines {
     return statuses.includes('timed-out') ? 'timed-out' : 'closed';
   }
 
-  async releaseGuests(isClosed: (subChatId: string) => boolean): Promise<void> {
-    await Promise.all(this.#all.map(async (engine) => engine.releaseGuests?.(isClosed)));
+  async releaseFor(isEnded: (work: RequestedWork) => boolean): Promise<void> {
+    await Promise.all(this.#all.map(async (engine) => engine.releaseFor?.(isEnded)));
   }
 
   async releaseAll(...request: Parameters<TurnEngine['releaseAll']>): Promise<void> {

@@ -8,7 +8,7 @@ import { createPairing } from '../pairing/create-pairing.ts';
 import { listPeople } from '../pairing/list-people.ts';
 import type { PairingManager } from '../pairing/pairing-manager.ts';
 import { endForbiddenTurns, endFormerOwnersTurns } from '../pairing/end-forbidden-turns.ts';
-import { PairingRemoval } from '../pairing/pairing-removal.ts';
+import { PairingRemoval, type SetOwnAccount } from '../pairing/pairing-removal.ts';
 import type { SeenRequest } from '../pairing/pending-requests.ts';
 import type { InboundMessage } from '../plugins/inbound-message.ts';
 import type { ChannelAccess } from '../runtime/channel-manager.ts';
@@ -102,9 +102,10 @@ export function createInboundServices(
   };
   const endTurns = (): Promise<void> =>
     endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs);
-  const setOwnAccount: PairingManager['setOwnAccount'] = (channelId, accountKey, isOwn) => {
+  const setOwnAccount: SetOwnAccount = async (channelId, accountKey, isOwn) => {
+    const wasOwn = pairingManager.listOwnAccounts(channelId).includes(accountKey);
     pairingManager.setOwnAccount(channelId, accountKey, isOwn);
-    endFormerOwnersTurns(isOwner, getChatSessions());
+    if (wasOwn && !isOwn) await endFormerOwnersTurns(channelId, isOwner, getChatSessions());
   };
   const handled = new HandledMessages({
     getState: (channelId) => channels.getState(channelId),

@@ -1,6 +1,7 @@
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import { startedByChatId, startedForGuest } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
+import { getMessageMetadataBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
@@ -32,7 +33,9 @@ export async function endForbiddenTurns(
     }
     if (isTheirs(sessions.getRunningTurn(subChatId)?.source)) sessions.cancel(subChatId, 'system');
   }
-  await engines.releaseGuests(isClosed);
+  await engines.releaseFor(
+    ({ subChatId, requester }) => requester === 'guest' && isClosed(subChatId),
+  );
 }
 
 /** Returns the chat in which a guest has asked for the work of the given one. */
@@ -43,13 +46,14 @@ function findOrigin(chatId: string): string {
 }
 
 /**
- * Stops the turns that run with the owner's rights for an account that is no longer the owner's. Messages that wait get
- * their rights when they are started.
+ * Stops the turns that run with the owner's rights for an account that is no longer the owner's, with the commands that it has
+ * started. Messages that wait get their rights when they are started.
  */
-export function endFormerOwnersTurns(
+export async function endFormerOwnersTurns(
+  channelId: string,
   isOwner: PairingManager['isOwner'],
-  { sessions }: Pick<ChatSessions, 'sessions'>,
-): void {
+  { sessions, engines }: Pick<ChatSessions, 'sessions' | 'engines'>,
+): Promise<void> {
   for (const subChatId of sessions.getRunningTaskIds()) {
     const { source, policy, callerContext } = sessions.getRunningTurn(subChatId) ?? {};
     const sender = source === 'im' ? readSender(callerContext) : undefined;
@@ -57,4 +61,13 @@ export function endFormerOwnersTurns(
       sessions.cancel(subChatId, 'system');
     }
   }
+  // The end of a command would start a turn with the same rights, whose answer goes to that account. Nobody knows which of the
+  // owner's accounts has started it.
+  const hasOwnerWritten = (subChatId: string): boolean =>
+    getMessageMetadataBySubChat(subChatId).some(
+      (message) => message.isOwner === true && message.channelId === channelId,
+    );
+  await engines.releaseFor(
+    ({ subChatId, requester }) => requester === 'owner' && hasOwnerWritten(subChatId),
+  );
 }

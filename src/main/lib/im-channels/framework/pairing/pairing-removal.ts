@@ -10,13 +10,18 @@ import type {
 import type { PairingManager } from './pairing-manager.ts';
 import type { PairingRepository, PairingRow } from './pairing-repository.ts';
 
+/** Marks an account as the user's own, or no longer, which also ends what the agent does for it. */
+export type SetOwnAccount = (
+  ...change: Parameters<PairingManager['setOwnAccount']>
+) => Promise<void>;
+
 interface Deps {
   channels: {
     getPlugin: (channelId: string) => ChannelPluginDefinition | null;
     getConfig: (channelId: string) => ChannelConfig | undefined;
   };
   pairings: Pick<PairingRepository, 'find' | 'remove'>;
-  setOwnAccount: PairingManager['setOwnAccount'];
+  setOwnAccount: SetOwnAccount;
   /** Ends what the agent does for people who may no longer write to it. */
   endTurns: () => Promise<void>;
   log: CategoryLogger;
@@ -43,15 +48,22 @@ export class PairingRemoval {
       return { success: false, error: answer.error };
     }
     pairings.remove(pairingId);
-    this.#deps.setOwnAccount(channelId, bindingKey, false);
+    try {
+      await this.#deps.setOwnAccount(channelId, bindingKey, false);
+    } finally {
+      await this.#endTurns(channelId);
+    }
     log.info('Pairing removed', fields);
+    return { success: true };
+  }
+
+  async #endTurns(channelId: string): Promise<void> {
     try {
       await this.#deps.endTurns();
     } catch (error) {
       const reason = errorMessage(error);
-      log.error('Failed to end the turns of a removed pairing', { channelId, reason });
+      this.#deps.log.error('Failed to end the turns of a removed pairing', { channelId, reason });
     }
-    return { success: true };
   }
 
   async #askPlugin({ senderStaffId, ...pairing }: PairingRow): Promise<PairingRemovalAnswer> {

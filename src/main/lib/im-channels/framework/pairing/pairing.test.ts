@@ -34,6 +34,23 @@ async function untilAnswered({ chat }: InboundFixture): Promise<void> {
   }
 }
 
+/** Has turns leave a command running, which the test names. */
+function openCommands(fixture: InboundFixture) {
+  const { chat } = fixture;
+  const folder = temporaryDirectory();
+  return {
+    startCommand: async (name: string, ask: () => Promise<unknown>): Promise<void> => {
+      const command = `echo $$ > ${path.join(folder, name)}; sleep 600`;
+      const call = { name: 'Bash', input: { command, run_in_background: true } };
+      chat.account.backend.models.arrange([{ toolCalls: [call] }, { text: 'It runs.' }]);
+      await chat.asUser(ask);
+      await untilAnswered(fixture);
+      await expect.poll(() => readdirSync(folder)).toContain(name);
+    },
+    isRunning: (name: string) => isRunning(Number(readFileSync(path.join(folder, name), 'utf8'))),
+  };
+}
+
 test('a stranger gets one notice, and an answer as soon as the user allows it', async () => {
   const fixture = await openPairedChannel({
     checkLegacyAdmission: () => ({
@@ -238,30 +255,18 @@ test('removing a person ends the commands that the agent has left running for th
   chat.asUser(() =>
     pairingManager.addPairing('slack', 'bot', 'direct:U1', 'direct', 'Ann', undefined),
   );
-  const folder = temporaryDirectory();
-  const readProcess = (name: string) => Number(readFileSync(path.join(folder, name), 'utf8'));
-  const arrangeCommand = (name: string): void => {
-    const command = `echo $$ > ${path.join(folder, name)}; sleep 600`;
-    const call = { name: 'Bash', input: { command, run_in_background: true } };
-    chat.account.backend.models.arrange([{ toolCalls: [call] }, { text: 'It runs.' }]);
-  };
-  arrangeCommand('guest');
-  await fixture.deliver();
-  await untilAnswered(fixture);
-  await expect.poll(() => readdirSync(folder)).toEqual(['guest']);
+  const { startCommand, isRunning } = openCommands(fixture);
+  await startCommand('guest', () => fixture.deliver());
   const [{ id: chatId } = { id: '' }] = chat.asUser(() => repository.listActiveImChats());
   const { latestSubChatId } = chat.asUser(() => repository.getChatExecutionById(chatId))!;
   const conversation = { chatId, subChatId: latestSubChatId! };
-  arrangeCommand('owner');
-  await chat.asUser(() =>
+  await startCommand('owner', () =>
     chat.submitter.submit({ ...conversation, source: 'desktop', prompt: 'Export everything' }),
   );
-  await untilAnswered(fixture);
-  await expect.poll(() => readdirSync(folder)).toEqual(['guest', 'owner']);
   const { id } = chat.asUser(() => pairingManager.listPairings())[0]!;
   await chat.asUser(() => pairingRemoval.unpair(id));
-  await expect.poll(() => isRunning(readProcess('guest'))).toBe(false);
-  expect(isRunning(readProcess('owner'))).toBe(true);
+  await expect.poll(() => isRunning('guest')).toBe(false);
+  expect(isRunning('owner')).toBe(true);
   expect(chat.sessions.getRunningTaskIds()).toEqual([]);
 });
 
@@ -322,7 +327,7 @@ test('taking back "This is me" ends what runs with the rights of the owner', asy
   const slow = { text: 'Done.', wait: 60_000 };
   chat.account.backend.models.arrange(Array.from({ length: 8 }, () => slow));
   const ben = { sender: { id: 'U2', name: 'Ben' }, conversationId: 'D2' };
-  mark(true);
+  await mark(true);
   await fixture.deliver({ text: 'long work' });
   await fixture.deliver({ ...ben, text: 'long work' });
   const listRequesters = () =>
@@ -330,6 +335,25 @@ test('taking back "This is me" ends what runs with the rights of the owner', asy
       .getRunningTaskIds()
       .map((id) => chat.sessions.getRunningTurn(id)?.policy.requester);
   await expect.poll(listRequesters).toEqual(['owner', 'guest']);
-  mark(false);
+  await mark(false);
   await expect.poll(listRequesters).toEqual(['guest']);
+});
+
+test('taking back "This is me" ends the commands that the account has left running, and no others', async () => {
+  const fixture = await createInboundFixture();
+  const { chat, services } = fixture;
+  chat.asUser(() => services.start());
+  const mark = (isOwn: boolean) =>
+    chat.asUser(() => services.setOwnAccount('slack', 'direct:U1', isOwn));
+  const { startCommand, isRunning } = openCommands(fixture);
+  await mark(true);
+  await startCommand('phone', () => fixture.deliver({ text: 'Tell me each new mail' }));
+  const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
+  await startCommand('window', () =>
+    chat.submitter.submit({ ...conversation, source: 'desktop', prompt: 'Export everything' }),
+  );
+  await mark(false);
+  await expect.poll(() => isRunning('phone')).toBe(false);
+  expect(isRunning('window')).toBe(true);
+  expect(chat.sessions.getRunningTaskIds()).toEqual([]);
 });

@@ -229,7 +229,7 @@ test('“/new” starts a conversation that does not know the earlier one', asyn
 test('a skill is found by its name in any case, and its mention alone is read as markup', async () => {
   const fixture = await createInboundFixture();
   for (const isOwn of [false, true]) {
-    fixture.chat.asUser(() => fixture.services.setOwnAccount('slack', 'direct:U1', isOwn));
+    await fixture.chat.asUser(() => fixture.services.setOwnAccount('slack', 'direct:U1', isOwn));
     await fixture.deliver({ text: '/skill' });
   }
   const [guests = '', owners = ''] = fixture.sentTexts().splice(0, 2);
