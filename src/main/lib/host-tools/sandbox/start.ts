@@ -149,6 +149,7 @@ function createTools(): BuiltinTool[] {
       isOffered: (subChatId = '') =>
         AppProfile.policy.flagWhenReady('agent.vzxHostShellEscalation') &&
         !(platform === 'linux' && network.isManaged(subChatId)),
+      isForOthers: (subChatId) => sandboxConversations.isForOthers(subChatId),
       judge: (command) => policy.judge(getModeState().mode, command),
       isBlockedDeletion: (command) => isFileDeleteProtectionEnabled() && deletesFiles(command),
       run: async (request, call) =>

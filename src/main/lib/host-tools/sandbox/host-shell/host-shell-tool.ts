@@ -13,7 +13,7 @@ import { safeDeleteToolName } from '#shared/mcp/tool-names.ts';
 import { type BuiltinTool, defineBuiltinTool } from '../../registry/builtin-tool-registry.ts';
 import { everybody } from '../../registry/tool-declaration.ts';
 import type { HostToolCall } from '../../registry/host-tool-call.ts';
-import { buildShellEnvironment } from '../../shell/shell-environment.ts';
+import { buildShellEnvironment, keepHarmlessVariables } from '../../shell/shell-environment.ts';
 import type { LaunchResult } from '../../shell/shell-execution.ts';
 import type { AskUser } from '../ask-user.ts';
 import { formatVzxNetworkPolicyDenial } from '../network/network-policy.ts';
@@ -26,6 +26,8 @@ const timeoutMs = 600_000;
 interface Deps {
   /** Returns whether the conversation may leave the sandbox at all. */
   isOffered: (subChatId: string | undefined) => boolean;
+  /** Returns whether somebody else than the owner learns what the conversation's commands print. */
+  isForOthers: (subChatId: string) => boolean;
   judge: (command: string) => PolicyVerdict | undefined;
   isBlockedDeletion: (command: string) => boolean;
   run: (request: ShellRequest, call: HostToolCall) => Promise<LaunchResult>;
@@ -129,11 +131,12 @@ async function findRefusal(
   return readInteractionDenial(resolution)?.message;
 }
 
-async function runCommand(command: string, call: HostToolCall, { run }: Deps) {
+async function runCommand(command: string, call: HostToolCall, { run, isForOthers }: Deps) {
   const output = new BoundedText();
   const limit = new TimeLimit(timeoutMs);
   // The variables that sandboxed commands have exported stay behind: they could redirect the approved command.
-  const env = buildShellEnvironment();
+  const inherited = buildShellEnvironment();
+  const env = isForOthers(call.subChatId) ? keepHarmlessVariables(inherited) : inherited;
   const result = await run(
     {
       command,

@@ -61,6 +61,7 @@ test('a host command asks each time, unless its exact text was approved for the 
   const [asked, ran]: [unknown[], string[]] = [[], []];
   const tool = createHostShellTool({
     isOffered: () => true,
+    isForOthers: () => false,
     judge: (command) =>
       command === 'banned' ? { decision: 'forbidden', justification: {} } : undefined,
     isBlockedDeletion: () => false,
@@ -98,6 +99,30 @@ test('a host command asks each time, unless its exact text was approved for the 
   expect(ran).toEqual(['notify-send a', 'notify-send a', 'bash a.sh', 'bash a.sh']);
 });
 
+test('a command that a guest has asked for gets none of the logins in the variables of the owner', async () => {
+  vi.stubEnv('DATABASE_URL', 'postgres://ann:madeup@db');
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const given: (string | undefined)[] = [];
+  const tool = createHostShellTool({
+    isOffered: () => true,
+    isForOthers: (subChatId) => subChatId === 'guest',
+    judge: () => undefined,
+    isBlockedDeletion: () => false,
+    run: async ({ env }) => (given.push(env?.DATABASE_URL), { exitCode: 0 }),
+    isChanging: () => false,
+    grants: new HostShellGrants(),
+    shellKind: 'posix',
+    ask: async () => ({ approved: true, settlementReason: 'resolved' }),
+    t: createTranslator('en'),
+  });
+  const { signal } = new AbortController();
+  for (const subChatId of ['own', 'guest']) {
+    const call = { subChatId, cwd: '/work', signal } as HostToolCall;
+    await tool.run({ command: 'notify-send a', justification: 'May I?' }, call);
+  }
+  expect(given).toEqual(['postgres://ann:madeup@db', undefined]);
+});
+
 test('a host command shows its scripts, and asks again if one changes meanwhile', async () => {
   const cwd = temporaryDirectory();
   const script = path.join(cwd, 'a.sh');
@@ -105,6 +130,7 @@ test('a host command shows its scripts, and asks again if one changes meanwhile'
   const [asked, ran]: [string[], string[]] = [[], []];
   const tool = createHostShellTool({
     isOffered: () => true,
+    isForOthers: () => false,
     judge: () => undefined,
     isBlockedDeletion: () => false,
     run: async ({ command }) => (ran.push(command), { exitCode: 0 }),
@@ -138,6 +164,7 @@ test('no script runs outside the sandbox while a command inside could still exch
   let watching: Promise<unknown> | undefined;
   const tool = createHostShellTool({
     isOffered: () => true,
+    isForOthers: () => false,
     judge: () => undefined,
     isBlockedDeletion: () => false,
     run: async ({ command }) => (ran.push(command), { exitCode: 0 }),
