@@ -41,8 +41,8 @@ export const channelTexts = {
   'channels.chat.group': { en: 'Group in {channel}', zh: '{channel} 群聊' },
   'channels.chat.from': { en: '{name} in {channel}', zh: '{name}（{channel}）' },
   'channels.chat.reply': {
-    en: 'Write to the agent. It answers here, not in {channel}.',
-    zh: '给助手发消息。助手只在这里回复，不会发送到{channel}。',
+    en: 'Write to the agent. It answers only here, but the chat in {channel} can get its files.',
+    zh: '给助手发消息。助手只在这里回复，但{channel}中的聊天可以获取其文件。',
   },
   'channels.newRequest': {
     en: '{name} would like to write to your agent',
