@@ -9,6 +9,7 @@ import { expect, it } from 'vitest';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { expectAccessible } from './accessibility.ts';
 import { meetPerson } from './meet-person.ts';
+import { wide } from './screen-check.ts';
 
 // A user who lets the sandbox protect their files, so that the agent can be left alone with them.
 
@@ -27,8 +28,12 @@ async function readModelRequests(): Promise<string> {
 }
 
 it('learns what the sandbox does, and switches it off for good and on again in the settings', async () => {
-  await person.startTask('Hello');
+  await person.page.setViewportSize({ width: 800, height: 600 });
+  await person.startTask('Compare three printer offers');
   await person.sees(sandboxNotice);
+  // A trial click fails if the notice covers the title.
+  await person.page.getByRole('heading', { level: 1 }).click({ trial: true });
+  await person.page.setViewportSize(wide);
   await person.button('Settings').click();
   await person.page.getByRole('switch', { name: 'Sandbox', checked: true }).click();
   await person.page.getByRole('switch', { name: 'Sandbox', checked: false }).waitFor();
