@@ -46,13 +46,20 @@ const actions = {
  * it holds and is asked each time, in every permission mode.
  */
 export function registerBrowserConfirmations({ registry, ...deps }: Deps): void {
-  for (const tool of Object.keys(actions) as (keyof typeof actions)[]) {
+  const register = (tool: string, handler: ToolConfirmationHandler): void => {
     const key = `${builtinToolPrefix}${browserConnectorName}__${tool}`;
-    registry.register(key, createHandler(tool, deps), {
-      allowsParallelCalls: true,
-      isAnswerableInChat: true,
-    });
+    registry.register(key, handler, { allowsParallelCalls: true, isAnswerableInChat: true });
+  };
+  for (const tool of Object.keys(actions) as (keyof typeof actions)[]) {
+    register(tool, createHandler(tool, deps));
   }
+  register('navigate', async ({ url }, { describe }) => {
+    if (typeof url === 'string' && /^https?:/i.test(url) && URL.canParse(url)) {
+      const title = deps.t('permissions.webPage', { site: new URL(url).host });
+      describe?.(async () => ({ title, subject: url }));
+    }
+    return 'ordinary';
+  });
 }
 
 function createHandler(

@@ -204,6 +204,11 @@ it(
       });
       return { outcome, asked, described, input, questions };
     };
+    const url = 'https://shop.example/cart?add=4';
+    expect(await decide('navigate', { url })).toMatchObject({
+      outcome: 'ordinary',
+      described: { title: 'Open a web page on shop.example', subject: url },
+    });
     const details = [{ name: 'Page', value: 'Plum shop' }, { name: 'Address' }];
     const fields = [
       { ref: refOf('Amount'), text: '12' },
