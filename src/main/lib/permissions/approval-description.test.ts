@@ -185,11 +185,11 @@ test('characters that belong to emoji and to joined scripts are not escaped', as
 });
 
 test('a tool of the application is named in its own words', async () => {
-  const display = { action: 'manageSkill', icon: 'sparkles', subject: 'weekly-report' };
+  const display = { action: 'createSkill', icon: 'sparkles', subject: 'weekly-report' };
   const input = { action: 'create', name: 'weekly-report' };
   expect(await describeArguments(input, display)).toMatchObject({
     icon: 'sparkles',
-    title: 'Update your skills',
+    title: 'Create a skill',
     summary: 'weekly-report',
     subject: 'Action: create\nName: weekly-report',
   });

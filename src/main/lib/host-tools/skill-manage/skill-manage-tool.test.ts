@@ -8,7 +8,9 @@ import { scanSkillsRoot } from '#main/lib/extensions/skills/scan-skills-root.ts'
 import { updateSkillMd } from '#main/lib/extensions/skills/skill-document.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { createTranslator, type TextKey } from '#shared/locale/translate.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
+import { displayCall } from '../registry/tool-declaration.ts';
 import { firstText } from '../registry/tool-results.ts';
 import { createSkillManageTool } from './skill-manage-tool.ts';
 
@@ -40,7 +42,7 @@ function setUp() {
         callTool(tool, { action, name, description: 'Reports', instructions }, call),
       ),
     );
-  return { root, files, run };
+  return { root, files, tool, run };
 }
 
 it('creates, updates and deletes a skill, even without a system trash', async () => {
@@ -75,4 +77,13 @@ it.each([
   ['Weekly', 'only lowercase letters'],
 ])('refuses the name %s', async (name, message) => {
   expect(await setUp().run('delete', name)).toContain(message);
+});
+
+it('names the approval of each action after it', () => {
+  const { tool } = setUp();
+  const t = createTranslator('en');
+  const titles = ['create', 'update', 'delete'].map((action) =>
+    t(`chat.step.${displayCall(tool, { action }).action}.request` as TextKey),
+  );
+  expect(titles).toEqual(['Create a skill', 'Update a skill', 'Delete a skill']);
 });

@@ -31,10 +31,12 @@ const inputSchema = z.object({
 
 type Input = z.infer<typeof inputSchema>;
 
+const titles = { create: 'createSkill', update: 'manageSkill', delete: 'deleteSkill' } as const;
+
 export function createSkillManageTool(deps: Deps): BuiltinTool {
   return defineBuiltinTool({
     name: 'nuvikwork_skill_manage',
-    title: 'manageSkill',
+    title: ({ action }) => titles[action as Input['action']],
     icon: 'sparkles',
     subject: ({ name }) => name,
     audience: notGuests,
