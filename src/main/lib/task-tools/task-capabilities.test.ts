@@ -68,11 +68,19 @@ test('an agent lists the tasks of its identity and mode, and learns why one has 
       data: { title: 'Report', failure: 'No credits left', pendingRequest: null },
     });
     await expect(call(`nuvikwork.tasks.${foreign.chatId}`, 'query')).rejects.toThrow('not found');
-    await call(`nuvikwork.tasks.${failed.chatId}`, 'execute');
-    expect(user.questions).toMatchObject([{ name: 'Report' }]);
-    await expect(call(`nuvikwork.tasks.${foreign.chatId}`, 'execute')).rejects.toThrow(
-      'IDENTITY_OWNER_MISMATCH',
-    );
+    const execute = (chatId: string, params?: Record<string, unknown>) =>
+      call(`nuvikwork.tasks.${chatId}`, 'execute', params);
+    await execute(failed.chatId, { operation: 'stop' });
+    const message = 'Correct the payee';
+    const write = { operation: 'send_message', message };
+    await expect(execute(failed.chatId, write)).rejects.toThrow('Nothing is submitted here');
+    expect(user.questions).toMatchObject([
+      { title: 'Stop the task “Report”' },
+      { title: 'Write to the task “Report”', subject: message },
+    ]);
+    await expect(execute(failed.chatId)).rejects.toThrow('Unsupported operation');
+    await expect(execute(foreign.chatId)).rejects.toThrow('IDENTITY_OWNER_MISMATCH');
+    expect(user.questions).toHaveLength(2);
   }));
 
 test("an agent answers and refuses only its own tasks' requests, and grants nothing that it may not do", () =>

@@ -3,12 +3,15 @@ import {
   type CapabilityProvider,
   type CapabilityRequest,
   type CapabilityResult,
+  type ChangeDescription,
   fail,
   succeed,
 } from '#main/lib/capabilities/capability.ts';
 import { defineCapability } from '#main/lib/capabilities/define-capability.ts';
 import { readCount, readText } from '#main/lib/capabilities/request-params.ts';
 import { getChatRow } from '#main/lib/data/chats/read-chats.ts';
+import { t } from '#main/lib/desktop/language.ts';
+import { describeTaskMessage } from '#main/lib/permissions/task-message.ts';
 import { isRecord } from '#shared/json.ts';
 import { captureIdentityMcpTaskCaller, type TaskCaller } from './task-caller.ts';
 import type { McpTaskManager, TaskOutcome } from './task-manager.ts';
@@ -61,9 +64,8 @@ export class TaskCapabilities implements CapabilityProvider {
         pattern: 'nuvikwork.tasks.{chatId}',
         description: 'devizovev-connector.tasks.one.desc',
         agentHint: 'query: limit, offset; execute: operation = stop, send_message or respond',
-        describeChange: ({ pathParams: { chatId = '' } }) => ({
-          name: getChatRow(chatId)?.name ?? undefined,
-        }),
+        describeChange: ({ pathParams: { chatId = '' }, params }) =>
+          describeOperation(chatId, params),
         actions: {
           query: (request) => this.queryTaskDetail(request, captureCaller(request)),
           execute: (request) => this.executeTaskOperation(request, captureCaller(request)),
@@ -111,8 +113,6 @@ export class TaskCapabilities implements CapabilityProvider {
     if (!chatId) return fail('Missing chatId in key path');
     const operation = request.params?.operation;
     switch (operation) {
-      case undefined:
-        return fail(`Missing operation. ${operations}`);
       case 'stop': {
         const outcome = await this.#deps.manager().cancelIdentityMcpTask(caller, chatId);
         return toResult(outcome, 'Task cancelled successfully');
@@ -166,6 +166,24 @@ export class TaskCapabilities implements CapabilityProvider {
     const { pending } = await this.#deps.manager().getTaskDetail(caller, chatId, { limit: 1 });
     const { questions = [] } = pending.find(({ kind }) => kind === 'question') ?? {};
     return normalizeAnswers(answers, questions);
+  }
+}
+
+/** Says what would happen to the task. Throws if the operation is unknown. */
+function describeOperation(
+  chatId: string,
+  { operation, message }: Record<string, unknown> = {},
+): ChangeDescription {
+  const name = getChatRow(chatId)?.name || t('permissions.untitledTask');
+  switch (operation) {
+    case 'stop':
+      return { title: t('permissions.stopTask', { name }), subject: name };
+    case 'send_message':
+      return describeTaskMessage({ chatId, message }, t);
+    case 'respond':
+      return { title: t('permissions.answerTask', { name }) };
+    default:
+      throw new Error(`Unsupported operation. ${operations}`);
   }
 }
 

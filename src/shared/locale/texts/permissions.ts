@@ -204,6 +204,8 @@ export const permissionsTexts = {
     en: 'The agent there will do what this message says.',
     zh: '该任务中的助手会按此消息行事。',
   },
+  'permissions.stopTask': { en: 'Stop the task “{name}”', zh: '停止任务“{name}”' },
+  'permissions.answerTask': { en: 'Answer the task “{name}” for you', zh: '替您答复任务“{name}”' },
   'permissions.untitledTask': { en: 'Untitled task', zh: '未命名任务' },
   'permissions.tool': { en: 'Use the tool “{tool}”', zh: '使用工具“{tool}”' },
   'permissions.connectorTool': {
