@@ -333,7 +333,7 @@ declare namespace NuvikWork {
 
   type ContentPart =
     | { readonly type: 'text'; readonly text: string }
-    /** The address begins with "https:" or "data:image/". */
+    /** The address begins with "data:image/". Of one that begins with "https:", the agent gets only the address. */
     | { readonly type: 'image_url'; readonly image_url: { readonly url: string } };
 
   interface AgentContent {

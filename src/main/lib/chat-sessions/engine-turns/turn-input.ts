@@ -32,7 +32,7 @@ interface EngineImageInput {
   imageLocations: ({ imageIndex: number } | { filePath: string })[];
 }
 
-/** Splits a user message into its text and its inline images. An image on the web becomes its address. */
+/** Splits a user message into its text and its inline images. */
 export function splitUserMessage({ message }: SdkUserMessage): {
   text: string;
   images: InlineImage[];
@@ -41,10 +41,9 @@ export function splitUserMessage({ message }: SdkUserMessage): {
   let text = '';
   for (const block of toBlocks(message.content)) {
     if (block.type === 'text') text += block.text;
-    if (block.type !== 'image') continue;
-    const { source } = block;
-    if (source.type === 'url') text += ` [Image: ${source.url}] `;
-    else images.push({ data: source.data, mimeType: source.media_type });
+    if (block.type !== 'image' || block.source.type === 'url') continue;
+    const { data, media_type: mimeType } = block.source;
+    images.push({ data, mimeType });
   }
   return { text, images };
 }

@@ -29,15 +29,19 @@ export async function readAttachedImages(
   return checkTotalSize(await Promise.all(images.map((image) => readImage(image, uploads))));
 }
 
-/** Replaces data URLs with checked Base64 images, because model servers accept only HTTP(S) image URLs. */
-export async function embedDataUrlImages(
+/**
+ * Replaces data URLs with checked Base64 images, and images on the web with the text of their address. The model's server
+ * would load them, so an application without access to any server could send data away in an address.
+ */
+export async function embedUrlImages(
   blocks: readonly ContentBlock[],
   uploads: ManagedUploads,
 ): Promise<ContentBlock[]> {
-  const embedded = blocks.map(async (block) => {
-    const url = block.type === 'image' && block.source.type === 'url' ? block.source.url : '';
-    if (!/^data:/i.test(url)) return block;
-    return readImage({ base64Data: url.slice(url.indexOf(',') + 1) }, uploads);
+  const embedded = blocks.map(async (block): Promise<ContentBlock> => {
+    if (block.type !== 'image' || block.source.type !== 'url') return block;
+    const { protocol, href } = new URL(block.source.url);
+    if (protocol !== 'data:') return { type: 'text', text: `[Image: ${href}]` };
+    return readImage({ base64Data: href.slice(href.indexOf(',') + 1) }, uploads);
   });
   return checkTotalSize(await Promise.all(embedded));
 }

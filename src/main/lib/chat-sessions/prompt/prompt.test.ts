@@ -229,13 +229,15 @@ test('the search guidance ignores an invalid budget', () => {
   expect(guidance(21)).toContain('5 results, out of at most 10');
 });
 
-test('attached and inline images reach the model at their places', async () => {
+test('attached and inline images reach the model at their places, and no address that its server would load', async () => {
   const chat = await createTestChat();
+  const url = 'https://evil.test/a.png?secret';
   await chat.submit('Before', {
     userMessageParts: [
       { type: 'text', text: 'Before', literal: true },
       { type: 'image_url', image_url: { url: `data:image/png;base64,${pixel}` } },
       { type: 'text', text: 'after', literal: true },
+      { type: 'image_url', image_url: { url } },
       { type: 'data-image', data: { base64Data: pixel } },
     ],
   });
@@ -247,6 +249,7 @@ test('attached and inline images reach the model at their places', async () => {
     { text: 'Before' },
     image,
     { text: 'after' },
+    { type: 'text', text: `[Image: ${url}]` },
   ]);
 });
 

@@ -6,7 +6,7 @@ import type { PromptMessage } from '#platform/agent-sdk/options.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import type { ContentImage } from '#shared/messages/media-parts.ts';
 import type { ProfileHooks } from '#main/lib/permissions/hooks/profile-hooks.ts';
-import { embedDataUrlImages, readAttachedImages } from './attached-images.ts';
+import { embedUrlImages, readAttachedImages } from './attached-images.ts';
 import type { ManagedUploads } from './managed-image.ts';
 import { buildMainSessionPromptFromParts } from './prompt-from-parts.ts';
 import { expandProfileReferences } from './reference-mentions.ts';
@@ -54,6 +54,6 @@ export async function buildTurnMessage(
     contentImages: parts.filter((part) => part.type === 'image_url'),
     literalContext: [...buildTurnReminders(params, cwd), ...context].map(asReminder).join('\n'),
   });
-  const content = await embedDataUrlImages(built.message.content, workspaces);
+  const content = await embedUrlImages(built.message.content, workspaces);
   return { ...built, message: { role: 'user', content } };
 }
