@@ -234,7 +234,7 @@ export const connectorScreenTexts = {
     en: 'The plugin “{pluginFolder}” brings a connector “{serverName}” of its own. Which one should the agent use?',
     zh: '插件“{pluginFolder}”自带连接器“{serverName}”。助手应使用哪一个？',
   },
-  'plugins.mcpEnableConflict.keepPlugin': { en: 'Keep the plugin’s', zh: '保留插件自带的' },
+  'plugins.mcpEnableConflict.usePlugin': { en: 'Use the plugin’s', zh: '使用插件自带的' },
   'plugins.mcpEnableConflict.useMcp': { en: 'Use mine', zh: '使用我的' },
   'mcp.diagnoseVmConfirm.title': { en: 'Switch off the virtual machine?', zh: '关闭虚拟机？' },
   'mcp.diagnoseVmConfirm.description': {

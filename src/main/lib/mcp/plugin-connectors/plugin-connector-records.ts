@@ -115,6 +115,17 @@ export function forgetConnectors(
   return removed;
 }
 
+/** Returns the connector in use whose place the plugin's one of this id takes, if there is one. */
+export function findReplaced(
+  document: Pick<ConnectorDocument, 'connectors'>,
+  connectorId: string,
+): ConnectorRecord | undefined {
+  const record = findByName(document, connectorId);
+  const isInUse = record?.enabled && record.config._managedByPlugin === undefined;
+  const sources = [...replaceableSources, 'builtin_connector'];
+  return isInUse && sources.includes(record.source) ? record : undefined;
+}
+
 /** Marks the user's connectors that the active ones replace, and unmarks all others. */
 function markReplaced(document: ConnectorDocument, active: readonly DeclaredConnector[]): void {
   const activeKeys = new Set(active.map(({ key }) => key));

@@ -1,5 +1,5 @@
 import { rmSync, writeFileSync } from 'node:fs';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openPlugins } from '#main/lib/extensions/plugins/test/service.ts';
 import { salesKit, zipOf } from '#main/lib/extensions/plugins/test/plugins.ts';
 import { silentLogger } from '#shared/logger.ts';
@@ -19,6 +19,7 @@ async function openConnectors() {
   const { scope, directories } = plugins;
   const store = runtime.identityConnectorConfigOwner;
   let replaced: ReplacedBuiltins = {};
+  const confirmReplacement = vi.fn<() => Promise<boolean>>(async () => true);
   const connectors = new PluginConnectors({
     plugins: plugins.service,
     store,
@@ -26,6 +27,7 @@ async function openConnectors() {
     accessPolicy: runtime.executionPolicy.getSnapshot,
     listFolders: (owner) => listInstalledPluginFolders(owner, directories),
     replacedBuiltins: { read: () => replaced, write: (map) => void (replaced = map) },
+    confirmReplacement,
     log: silentLogger,
   });
   plugins.service.attachConnectorHost(createConnectorHost(connectors, () => scope));
@@ -44,6 +46,7 @@ async function openConnectors() {
   return {
     ...plugins,
     connectors,
+    confirmReplacement,
     store,
     mcp: service,
     installKit,
@@ -88,12 +91,17 @@ test("a plugin's connector runs in the pool once the user has switched it on", a
   expect(store.list(scope)).toEqual([]);
 });
 
-test("replaces the user's connector of the same name and gives it back", async () => {
-  const { connectors, install, installKit, mcp, store, scope, waitFor } = await openConnectors();
+test("replaces the user's connector of the same name if the user agrees, and gives it back", async () => {
+  const { connectors, confirmReplacement, install, installKit, mcp, store, scope, waitFor } =
+    await openConnectors();
   installKit();
   install('kit2', { ...salesKit(), '.mcp.json': { mcpServers: { other: echoProgram() } } });
   await mcp.createCustomMcpServer(scope, 'CRM', echoProgram());
   await mcp.createCustomMcpServer(scope, 'other', echoProgram());
+  confirmReplacement.mockResolvedValueOnce(false);
+  await connectors.setConnectorEnabled(scope, { ...crm, enabled: true });
+  expect(connectors.isEnabled(scope, crm)).toBe(false);
+  await waitFor('CRM', 'connected');
   await connectors.setConnectorEnabled(scope, { ...crm, enabled: true });
   await connectors.setConnectorEnabled(scope, {
     folderName: 'kit2',
@@ -110,7 +118,8 @@ test("replaces the user's connector of the same name and gives it back", async (
 });
 
 test('switches a replaced built-in connector off, and on again', async () => {
-  const { connectors, installKit, store, scope, replaced } = await openConnectors();
+  const { connectors, confirmReplacement, installKit, store, scope, replaced } =
+    await openConnectors();
   installKit();
   store.mutateSync(scope, ({ connectors: records }) => {
     records.push({
@@ -124,6 +133,9 @@ test('switches a replaced built-in connector off, and on again', async () => {
       config: {},
     });
   });
+  confirmReplacement.mockResolvedValueOnce(false);
+  await connectors.setConnectorEnabled(scope, { ...crm, enabled: true });
+  expect(store.byName(scope, 'crm')?.enabled).toBe(true);
   await connectors.setConnectorEnabled(scope, { ...crm, enabled: true });
   expect(store.byName(scope, 'crm')?.enabled).toBe(false);
   expect(replaced()).toEqual({ 'kit:crm': 'crm' });

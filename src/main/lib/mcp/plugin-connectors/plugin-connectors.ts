@@ -1,6 +1,8 @@
 import { isDeepStrictEqual } from 'node:util';
 import { assertLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getSetting, setSetting } from '#main/lib/data/settings/settings.ts';
+import { askInDialog } from '#main/lib/desktop/ask-in-dialog.ts';
+import { t } from '#main/lib/desktop/language.ts';
 import {
   getPluginService,
   type PluginService,
@@ -10,7 +12,8 @@ import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import type { ConnectorStatus } from '#shared/mcp/connector.ts';
+import type { ConnectorRecord, ConnectorStatus } from '#shared/mcp/connector.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 import type { ConnectorAccessPolicySnapshot } from '../access/access-policy.ts';
 import { assertConnectorAccess } from '../connector-service/manual-approval.ts';
 import type { ConnectorDocument } from '../connectors/connector-document.ts';
@@ -21,6 +24,7 @@ import { listInstalledPluginFolders } from './installed-folders.ts';
 import {
   applyDeclaredConnectors,
   type DeclaredConnector,
+  findReplaced,
   forgetConnectors,
   listDeclaredConnectors,
   pluginConnectorKey,
@@ -48,6 +52,8 @@ interface Deps {
   /** Returns the folders of all installed plugins. Throws if a directory cannot be read. */
   listFolders: (scope: Scope) => Promise<ReadonlySet<string>>;
   replacedBuiltins: { read: () => ReplacedBuiltins; write: (map: ReplacedBuiltins) => void };
+  /** Asks whether the agent may use the plugin's connector in place of the one that it uses now. */
+  confirmReplacement: (connector: DeclaredConnector, replaced: ConnectorRecord) => Promise<boolean>;
   log: CategoryLogger;
 }
 
@@ -73,17 +79,20 @@ export class PluginConnectors {
     return this.#changes.run(scope.identityKey, () => this.#synchronize(scope));
   }
 
-  /** Switches a plugin's connector on or off. */
+  /** Switches a plugin's connector on or off. It stays off if the user keeps the one that it would replace. */
   async setConnectorEnabled(
     scope: Scope,
     { enabled, ...target }: PluginConnectorTarget & { enabled: boolean },
   ): Promise<void> {
-    const { store, accessPolicy } = this.#deps;
+    const { store, accessPolicy, confirmReplacement } = this.#deps;
     const key = pluginConnectorKey(target.folderName, target.connectorId);
     if (enabled) {
-      const { config } = await this.requireDeclared(scope, key);
+      const declared = await this.requireDeclared(scope, key);
+      const { config } = declared;
       const connector = { source: 'plugin', name: pluginConnectorName(key), config };
       assertConnectorAccess(accessPolicy(), connector, 'enable');
+      const replaced = findReplaced(store.snapshot(scope), target.connectorId);
+      if (replaced && !(await confirmReplacement(declared, replaced))) return;
     }
     await store.mutate(scope, async ({ preferences }) => {
       const others = preferences.pluginConnectorEnabledList.filter((known) => known !== key);
@@ -263,6 +272,16 @@ export function getPluginConnectors(): PluginConnectors {
       read: () => getSetting(replacedBuiltinsSetting, { throwOnError: true }),
       write: (map) => setSetting(replacedBuiltinsSetting, { ...map }),
     },
+    confirmReplacement: ({ key, config }, { displayName: serverName }) =>
+      askInDialog({
+        title: t('plugins.connectorConflict.title'),
+        text: t('plugins.mcpEnableConflict.description', {
+          pluginFolder: key.slice(0, key.indexOf(':')),
+          serverName,
+        }),
+        request: describeServer(config, t),
+        action: t('plugins.mcpEnableConflict.usePlugin'),
+      }),
     log: createCategoryLogger('PluginConnectors'),
   });
   return connectors;

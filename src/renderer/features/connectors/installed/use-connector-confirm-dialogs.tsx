@@ -50,7 +50,7 @@ export function useConnectorConfirmDialogs(): ConnectorConfirmDialogs {
               serverName: conflict.serverName,
               pluginFolder: conflict.conflictPluginFolder,
             }),
-            cancel: t('plugins.mcpEnableConflict.keepPlugin'),
+            cancel: t('plugins.mcpEnableConflict.usePlugin'),
             action: t('plugins.mcpEnableConflict.useMcp'),
             answer: answerConflict,
           }}
