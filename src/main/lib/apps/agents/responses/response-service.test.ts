@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import { terminalStatusOf } from '#shared/apps/agents/response-events.ts';
 import { testIdentityScope } from '#test/identity.ts';
@@ -94,6 +94,21 @@ test('an application leaves room for others, and its sessions take turns', async
   const refusals = (await Promise.allSettled(flood)).filter(({ status }) => status === 'rejected');
   expect(refusals.length).toBeGreaterThan(100);
   expect(refusals[0]).toMatchObject({ reason: { code: 'CAPABILITY_UNAVAILABLE' } });
+});
+
+test('an application cannot ask without end at the expense of the user', async () => {
+  const { service, owner } = startResponses();
+  const ask = async (clientRequestId: string): Promise<void> => {
+    const { id } = await service.create(notes, { ...question, clientRequestId });
+    await vi.waitFor(() => expect(owner.runs.get(id)).toBeDefined());
+    owner.runs.get(id)!.answer('Done');
+  };
+  for (let count = 0; count < 100; count += 1) await ask(`${count}`);
+  await expect(ask('one more')).rejects.toMatchObject({ code: 'CAPABILITY_UNAVAILABLE' });
+  const now = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => now + 3_600_000);
+  onTestFinished(() => clock.mockRestore());
+  await ask('one more');
 });
 
 test('after a restart, cut responses are incomplete without a gap, and waiting ones run', async () => {
