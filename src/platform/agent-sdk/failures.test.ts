@@ -52,6 +52,20 @@ test.each<{
     requests: 4,
   },
   {
+    name: 'an answer that does not end',
+    answers: [{ text: 'x'.repeat(3_000_000) }],
+    kind: 'runtime-limit',
+    reason: 'incomplete',
+    requests: 1,
+  },
+  {
+    name: 'calls that do not end',
+    answers: [{ calls: Array.from({ length: 3000 }, () => ({ name: 'Read', input: {} })) }],
+    kind: 'runtime-limit',
+    reason: 'incomplete',
+    requests: 1,
+  },
+  {
     name: 'too many requests',
     answers: again({ status: 429 }),
     kind: 'rate-limited',

@@ -5,6 +5,12 @@ import type {
   ModelUsage,
   ProviderData,
 } from '#shared/model-api/messages.ts';
+import { cutAnswerFailure } from './model-failure.ts';
+
+/** Several times what any model may write at once. A server that sends without end would fill the memory and the disk. */
+const maxLength = 2_000_000;
+/** Every text or call costs memory and time, however short it is. */
+const blockLength = 1000;
 
 export interface ModelAnswer {
   id: string;
@@ -15,7 +21,7 @@ export interface ModelAnswer {
   usage: ModelUsage;
 }
 
-/** Assembles an answer from its stream events. */
+/** Assembles an answer from its stream events. Throws a `ModelFailure` if it does not come to its end. */
 export class AnswerBuilder {
   readonly answer: ModelAnswer = {
     id: '',
@@ -30,6 +36,7 @@ export class AnswerBuilder {
   /** The ids of those that lack only closing brackets, which models forget. */
   readonly #unclosedCalls = new Set<string>();
   readonly #blocks = new Map<number, { block: ContentBlock; inputText: string }>();
+  #length = 0;
   #newText = '';
   #hasText = false;
 
@@ -38,6 +45,7 @@ export class AnswerBuilder {
       case 'message_start':
         // A request that is retried after thinking starts over.
         this.#blocks.clear();
+        this.#length = 0;
         this.answer.content = [];
         this.answer.usage = {};
         this.answer.id = event.message.id;
@@ -45,6 +53,7 @@ export class AnswerBuilder {
         this.#count(event.message.usage);
         return;
       case 'content_block_start': {
+        this.#lengthen(blockLength + JSON.stringify(event.content_block).length);
         const block = { ...event.content_block };
         this.#blocks.set(event.index, { block, inputText: '' });
         if (block.type === 'text') this.#noteText(block.text, true);
@@ -99,6 +108,11 @@ export class AnswerBuilder {
     return text;
   }
 
+  #lengthen(length: number): void {
+    this.#length += length;
+    if (this.#length > maxLength) throw cutAnswerFailure(false);
+  }
+
   #noteText(text: string, isFirst: boolean): void {
     if (text === '') return;
     if (isFirst && this.#hasText) this.#newText += '\n\n';
@@ -111,6 +125,8 @@ export class AnswerBuilder {
     if (!open) return;
     const { block } = open;
     const { delta } = event;
+    const { type: _, ...added } = delta;
+    this.#lengthen(Object.values(added).join('').length);
     if (delta.type === 'text_delta' && block.type === 'text') {
       this.#noteText(delta.text, block.text === '');
       block.text += delta.text;
