@@ -19,6 +19,7 @@ import type { ModelClient } from './model/model-client.ts';
 import {
   ModelFailure,
   cutAnswerFailure,
+  failedCallsFailure,
   failureReason,
   isContextFailure,
   overflowFailure,
@@ -62,6 +63,8 @@ export interface AgentOutcome {
 
 const partialInterval = 250;
 const maxContinuations = 3;
+/** Some models repeat a call that cannot succeed until somebody stops them, and each request costs money. */
+const maxFailedSteps = 50;
 /** A history below this share of the context window is not worth summarising, however large the tools are. */
 const minHistoryShare = 0.1;
 const minSummaryTokens = 2000;
@@ -95,6 +98,7 @@ export class AgentLoop {
     for (const block of history) if (block.type === 'tool_use') this.#callIds.add(block.id);
     const usage: ModelUsage = {};
     let cutAnswers = 0;
+    let failedSteps = 0;
     /** The text of the cut answers that the next one goes on from. */
     let begun = '';
     let isStopHookActive = false;
@@ -119,7 +123,7 @@ export class AgentLoop {
 
       const calls = answer.content.filter((block) => block.type === 'tool_use');
       if (calls.length > 0) {
-        const stopped = await this.#runner.run(calls, {
+        const { haveFailed, stopped } = await this.#runner.run(calls, {
           tools: run.tools(),
           brokenCalls,
           resultLimit: resultLimitFor(this.#modelOf(run).contextWindow, calls.length),
@@ -130,6 +134,8 @@ export class AgentLoop {
         });
         if (stopped !== undefined) return { ...outcome, end: 'stopped', text: stopped };
         if (steps === run.maxTurns) return { ...outcome, end: 'max-turns' };
+        failedSteps = haveFailed ? failedSteps + 1 : 0;
+        if (failedSteps === maxFailedSteps) throw failedCallsFailure();
         await run.join?.();
         continue;
       }

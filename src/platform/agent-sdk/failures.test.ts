@@ -66,6 +66,13 @@ test.each<{
     requests: 1,
   },
   {
+    name: 'the same broken call again and again',
+    answers: Array.from({ length: 60 }, () => ({ calls: [{ name: 'Read', input: '{"file' }] })),
+    kind: 'runtime-limit',
+    reason: 'calls that failed',
+    requests: 50,
+  },
+  {
     name: 'too many requests',
     answers: again({ status: 429 }),
     kind: 'rate-limited',

@@ -32,6 +32,13 @@ interface CallResult extends ToolOutput {
   stopped?: string;
 }
 
+interface CallsOutcome {
+  /** Whether not one of the calls has succeeded. */
+  haveFailed: boolean;
+  /** The reason to stop the whole turn. */
+  stopped?: string;
+}
+
 /** Runs the tool calls of one answer: applies hooks, asks for permission, runs the tool and bounds its result. */
 export class ToolRunner {
   readonly #hooks: HookRunner;
@@ -51,26 +58,25 @@ export class ToolRunner {
     this.#canUseTool = options.canUseTool;
   }
 
-  /**
-   * Runs read-only calls in parallel and the others in order. Returns the stop reason, if any; the remaining
-   * calls have then not run.
-   */
-  async run(calls: ToolUseBlock[], scope: CallScope): Promise<string | undefined> {
+  /** Runs read-only calls in parallel and the others in order. After a stop reason, the remaining calls do not run. */
+  async run(calls: ToolUseBlock[], scope: CallScope): Promise<CallsOutcome> {
+    let haveFailed = true;
     for (const batch of toBatches(calls, scope.tools)) {
       scope.signal.throwIfAborted();
       // Every call must settle, even after an abort, so that nothing keeps running unnoticed.
       const settled = await Promise.allSettled(batch.map((call) => this.#runCall(call, scope)));
-      const stops = settled.map((call) => {
+      const results = settled.map((call) => {
         if (call.status === 'rejected') throw call.reason;
         return call.value;
       });
-      const stopped = stops.find((reason) => reason !== undefined);
-      if (stopped !== undefined) return stopped;
+      haveFailed &&= results.every(({ isError }) => isError);
+      const stopped = results.find((result) => result.stopped !== undefined)?.stopped;
+      if (stopped !== undefined) return { haveFailed, stopped };
     }
-    return undefined;
+    return { haveFailed };
   }
 
-  async #runCall(call: ToolUseBlock, scope: CallScope): Promise<string | undefined> {
+  async #runCall(call: ToolUseBlock, scope: CallScope): Promise<CallResult> {
     const result = await this.#resultOf(call, scope);
     const { resultLimit, signal } = scope;
     const bounded = await this.#outputs.bound(call.id, result.content, resultLimit, signal);
@@ -92,7 +98,7 @@ export class ToolRunner {
       },
       tool_use_result: result.detail ?? content,
     });
-    return result.stopped;
+    return result;
   }
 
   async #resultOf(call: ToolUseBlock, scope: CallScope): Promise<CallResult> {

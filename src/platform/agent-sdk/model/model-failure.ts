@@ -27,7 +27,7 @@ export type ModelFailureKind =
   /** The provider behind the gateway has failed. */
   | 'dependency-unavailable'
   | 'server-error'
-  /** The model reached its output limit several times in a row. */
+  /** The model does not come to an end: it keeps reaching its output limit, or making calls that fail. */
   | 'runtime-limit'
   | 'timeout'
   | 'network';
@@ -137,6 +137,10 @@ export function cutAnswerFailure(isWindowFull: boolean): ModelFailure {
     isWindowFull ? 'context-window-exceeded' : 'runtime-limit',
     `The answer is incomplete because the model ${limit}.`,
   );
+}
+
+export function failedCallsFailure(): ModelFailure {
+  return new ModelFailure('runtime-limit', 'The model kept making tool calls that failed.');
 }
 
 /** Returns the failure for an answer that does not follow the format. Another format may work with the same server. */
