@@ -7,7 +7,7 @@ import {
 } from '#test/hostile-pictures.ts';
 import type { PictureRequests } from './picture-requests.ts';
 import { readPicture } from './read-picture.ts';
-import { toHarmlessAddress } from './shown-pictures.ts';
+import { toHarmlessAddress, withHarmlessVector } from './shown-pictures.ts';
 
 const toAddress = (svg: string): string => `data:image/svg+xml,${encodeURIComponent(svg)}`;
 
@@ -61,4 +61,16 @@ test('a page gets a drawing as a bitmap of the same size, which loads nothing', 
   }
   const png = 'data:image/png;base64,iVBO';
   expect(await toHarmlessAddress(png)).toBe(png);
+});
+
+test('a drawing that would fill the memory is not read', async () => {
+  let isRead = false;
+  const read = (): void => void (isRead = true);
+  const body = new ReadableStream(
+    { pull: (controller) => (read(), controller.close()) },
+    { highWaterMark: 0 },
+  );
+  const headers = { 'content-type': 'image/svg+xml', 'content-length': '20000000000' };
+  const answer = await withHarmlessVector(new Response(body, { headers }));
+  expect([answer.status, isRead]).toEqual([413, false]);
 });

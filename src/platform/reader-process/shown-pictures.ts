@@ -6,6 +6,8 @@ const maxKept = 100;
 const maxKeptLength = 200_000;
 /** Drawing takes some milliseconds. A file that was made to do harm would take for ever. */
 const timeoutMs = 5000;
+/** The content is read into memory. Nothing larger could be drawn in time. */
+const maxVectorBytes = 30 * 1024 * 1024;
 
 /** Keeps failures too, so that a hostile file costs its time only once. */
 const drawings = new Map<string, Promise<string | undefined>>();
@@ -36,9 +38,13 @@ export async function toHarmlessAddress(address: string): Promise<string | undef
   return drawing && `data:image/svg+xml,${encodeURIComponent(drawing)}`;
 }
 
-/** Returns the response as a page may draw it: an SVG file becomes a harmless one. */
+/** Returns the response as a page may draw it: an SVG file becomes a harmless one. A body must not exceed its stated length. */
 export async function withHarmlessVector(response: Response): Promise<Response> {
   if (!/^image\/svg\b/i.test(response.headers.get('content-type') ?? '')) return response;
+  if (Number(response.headers.get('content-length')) > maxVectorBytes) {
+    await response.body?.cancel();
+    return new Response(null, { status: 413 });
+  }
   const harmless = await toHarmlessVector(new Uint8Array(await response.arrayBuffer()));
   if (harmless === undefined) return new Response(null, { status: 422 });
   const headers = new Headers(response.headers);

@@ -1,4 +1,4 @@
-import { mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterEach, expect, it, vi } from 'vitest';
@@ -86,6 +86,9 @@ it("serves the media of the user's own tasks and nothing else", async () => {
   expect([part.status, part.headers.get('content-range')]).toEqual([206, 'bytes 1-3/6']);
   expect(await part.text()).toBe('svg');
   expect((await serve(own, 'own', 'bytes=6-')).status).toBe(416);
+  const growing = await serve(own, 'own');
+  appendFileSync(own, ' and more');
+  expect(await growing.text()).toBe('<svg/>');
 
   // A restart keeps only the picked pictures, and only for the identity that picked them.
   const pickedDocument = create('Private/d.pdf');

@@ -58,11 +58,14 @@ function streamFile(
   if (range === 'unsatisfiable') {
     return new Response(null, { status: 416, headers: { 'content-range': `bytes */${size}` } });
   }
-  return new Response(Readable.toWeb(createReadStream(file, range)) as ReadableStream, {
+  const { start, end } = range ?? { start: 0, end: size - 1 };
+  // The file may have grown since its size was taken.
+  const content = size > 0 ? createReadStream(file, { start, end }) : Readable.from([]);
+  return new Response(Readable.toWeb(content) as ReadableStream, {
     status: range ? 206 : 200,
     headers: {
       'content-type': type,
-      'content-length': String(range ? range.end - range.start + 1 : size),
+      'content-length': String(end - start + 1),
       ...(range && { 'content-range': `bytes ${range.start}-${range.end}/${size}` }),
       'accept-ranges': 'bytes',
       'cache-control': 'no-cache',
