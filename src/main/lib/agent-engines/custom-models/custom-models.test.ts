@@ -15,6 +15,7 @@ import { BackgroundTaskClient } from './background-tasks.ts';
 import { ConfiguredModels, type CustomModelDeps } from './configured-models.ts';
 import { CustomModelService } from './custom-model-service.ts';
 import { byokCustomModels } from './schema.ts';
+import { fetchServerModels } from './server-checks.ts';
 
 const apiKey = 'plum-secret-0123456789';
 const ok = { text: 'OK' };
@@ -71,6 +72,20 @@ test.each<[Partial<CustomModelInput>, unknown]>([
 ])('says at once why a server lists no models: %j', async (change, answer) => {
   const { service, input } = await setUp([]);
   expect(await service.listServerModels({ ...input, ...change })).toEqual(answer);
+});
+
+test.each([
+  [
+    [{ id: 'one' }, { id: 'two' }],
+    ['one', 'two'],
+  ],
+  [Array.from({ length: 100_000 }, (_, index) => ({ id: `${index}` })), []],
+  [[{ id: 'x'.repeat(1_000_000) }], []],
+])('offers no list that would stop the window (%#)', async (data, offered) => {
+  const server = { url: 'http://models.example', format: 'openai', apiKey } as const;
+  const fetch = async () => Response.json({ data });
+  const models = await fetchServerModels({ ...server, fetch });
+  expect(models.map(({ id }) => id)).toEqual(offered);
 });
 
 test('hands a model over for tasks in the background, and takes it back when it is removed', async () => {

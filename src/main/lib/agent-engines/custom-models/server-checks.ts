@@ -18,6 +18,9 @@ export interface ServerAccess {
 
 const listTimeoutMs = 10_000;
 const maxListBytes = 16 * 1024 ** 2;
+/** A longer list, or a longer name, would stop the window that offers them. It counts as none. */
+const maxListedModels = 5000;
+const maxNameLength = 500;
 /** A server on this machine may have to load the model before it answers. */
 const answerTimeoutMs = 120_000;
 
@@ -26,7 +29,7 @@ const textList = z.array(z.string()).optional().catch(undefined);
 
 /** Besides its name, many servers tell what a model can do, each in its own fields. */
 const listedModelSchema = z.object({
-  id: z.string(),
+  id: z.string().max(maxNameLength),
   context_length: tokens,
   context_window: tokens,
   max_context_length: tokens,
@@ -34,7 +37,7 @@ const listedModelSchema = z.object({
   architecture: z.object({ input_modalities: textList }).optional().catch(undefined),
   capabilities: z.object({ vision: z.boolean().optional() }).optional().catch(undefined),
 });
-const modelListSchema = z.object({ data: z.array(listedModelSchema) });
+const modelListSchema = z.object({ data: z.array(listedModelSchema).max(maxListedModels) });
 
 /** What a server says about one of its models. */
 export interface ListedModel {
