@@ -66,13 +66,17 @@ export async function readNamedScripts(
       folders.map((folder) => path.resolve(folder, expand(name))).filter(existsSync),
     );
   const isFile = (name: string): boolean => toPaths([name]).length > 0;
+  const listings: Listings = new Map();
   const named = new Set<string>();
   const candidates = new Set<string>();
   /** Adds what a text runs or loads, which can be the command or a script. */
   const addFrom = (text: string, places: readonly string[]): void => {
     const { commands: calls } = findStartedCommands(text);
     const run = toPaths(calls.flatMap((each) => listScripts(each, isFile)));
-    for (const file of [...run, ...places.flatMap((place) => findMentioned(text, place))]) {
+    for (const file of [
+      ...run,
+      ...places.flatMap((place) => findMentioned(text, place, listings)),
+    ]) {
       named.add(file);
       candidates.add(file);
     }
@@ -117,7 +121,7 @@ export async function readNamedScripts(
  * Returns the scripts in the folder, and in those below it, whose names stand in a text. Most languages load a script by its
  * name alone, and take one that lies beside the program for the library of that name.
  */
-function findMentioned(text: string, start: string): string[] {
+function findMentioned(text: string, start: string, listings: Listings): string[] {
   const words = listWords(text);
   const found: string[] = [];
   let folders = [start];
@@ -126,9 +130,10 @@ function findMentioned(text: string, start: string): string[] {
     // Links can lead to the same folder in more ways than anybody could follow.
     const seen = new Set<string>();
     for (const folder of folders) {
-      for (const entry of readFolder(folder, seen)) {
+      const listing = readFolder(folder, seen, listings);
+      const wanted = new Set(depth > 0 ? [...words, ...packageStarts] : words);
+      for (const entry of [...wanted].flatMap((word) => listing.get(word) ?? [])) {
         const { name } = entry;
-        if (!words.has(path.parse(name).name) && !isPackageStart(name, depth)) continue;
         const file = path.join(folder, name);
         if (scriptName.test(name)) found.push(file);
         // A link can lead to either.
@@ -148,19 +153,31 @@ function runsCode({ value }: ShellWord): boolean {
 
 const listWords = (text: string): Set<string> => new Set(text.match(/[\p{L}\p{N}_-]+/gu));
 
-/** A folder is loaded through one of these. */
-const isPackageStart = (name: string, depth: number): boolean =>
-  depth > 0 && /^(?:__init__\.py|index\.[cm]?[jt]s)$/.test(name);
+/** A folder is loaded through a script of one of these names. */
+const packageStarts = ['__init__', 'index'];
+
+/** What each folder holds, by name without extension. Thousands of scripts in one folder can load each other. */
+type Listings = Map<string, Map<string, Dirent[]>>;
 
 /** Returns nothing for a folder that has been seen, by whatever path. */
-function readFolder(folder: string, seen: Set<string>): Dirent[] {
+function readFolder(folder: string, seen: Set<string>, listings: Listings): Map<string, Dirent[]> {
   try {
     const place = realpathSync(folder);
-    if (seen.has(place)) return [];
+    if (seen.has(place)) return new Map();
     seen.add(place);
-    return readdirSync(place, { withFileTypes: true });
+    const known = listings.get(place);
+    if (known) return known;
+    const listing = new Map<string, Dirent[]>();
+    for (const entry of readdirSync(place, { withFileTypes: true })) {
+      const { name } = path.parse(entry.name);
+      const namesakes = listing.get(name);
+      if (namesakes) namesakes.push(entry);
+      else listing.set(name, [entry]);
+    }
+    listings.set(place, listing);
+    return listing;
   } catch {
-    return [];
+    return new Map();
   }
 }
 

@@ -162,6 +162,16 @@ it('leaves out no script behind others, unless these are already too long for a 
   expect((await readNamedScripts('sh long.sh', place))['long.sh']).toHaveLength(100_000);
 });
 
+it('lists a large folder once for all the scripts in it that load each other', async () => {
+  const taskFolder = temporaryDirectory();
+  for (let index = 0; index < 40_000; index++) {
+    const text = index < 800 ? `import part${index + 1}` : '';
+    writeFileSync(path.join(taskFolder, `part${index}.${text ? 'py' : 'txt'}`), text);
+  }
+  const place = { directory: taskFolder, taskFolder };
+  expect(Object.keys(await readNamedScripts('python3 part0.py', place))).toHaveLength(800);
+});
+
 it('says what a repository has Git run', async () => {
   const taskFolder = temporaryDirectory();
   const read = (command: string) =>
