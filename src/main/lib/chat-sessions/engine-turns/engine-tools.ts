@@ -155,7 +155,7 @@ export class EngineTools {
   /** Runs `tool`, which need not be one that `list` offers. Throws only if the call is aborted. */
   async run(tool: Tool | undefined, { id, name, input, signal }: Call): Promise<ToolOutcome> {
     const outcome: ToolOutcome = { result: { content: [] }, detail: undefined, endsTurn: false };
-    const stopped = await this.#runner.run(
+    const { stopped } = await this.#runner.run(
       [{ type: 'tool_use', id, name: tool?.name ?? name, input }],
       {
         tools: tool ? [tool] : [],
