@@ -207,16 +207,6 @@ it('shows a file in an application', async () => {
   expect(JSON.stringify(requests)).toContain('The user has marked room 12');
 });
 
-it('stops the view of an application that floods the window with messages', async () => {
-  await new TaskFiles(person).open('flood.csv', '');
-  await person.button('Open with').click();
-  await person.page.getByRole('menuitem', { name: 'Tables', exact: true }).click();
-  await person.sees('A page was stopped because it kept the window busy.');
-  await device.control('answers', [{ text: 'I still hear you' }]);
-  await person.say('Are you there?');
-  await expect.poll(() => person.page.getByText('I still hear you').count()).toBeGreaterThan(0);
-});
-
 it('opens a file with a tool of an application', async () => {
   await device.control('answers', [{ text: 'Which one?' }]);
   await person.startTask('Look at my prices');
@@ -272,6 +262,16 @@ it('brings all of this back after a restart', async () => {
   await expect.poll(() => readFileView('rooms.csv')).toBe('rooms.csv holds room,seats');
   await person.page.getByText('Look at my prices').first().click();
   await expect.poll(() => readFileView('prices.csv')).toBe('prices.csv has 2 rows');
+});
+
+it('stops the view of an application that floods the window with messages', async () => {
+  await new TaskFiles(person).open('flood.csv', '');
+  await person.button('Open with').click();
+  await person.page.getByRole('menuitem', { name: 'Tables', exact: true }).click();
+  await person.sees('A page was stopped because it kept the window busy.');
+  await device.control('answers', [{ text: 'I still hear you' }]);
+  await person.say('Are you there?');
+  await expect.poll(() => person.page.getByText('I still hear you').count()).toBeGreaterThan(0);
 });
 
 const notesId = 'com.example.notes';
