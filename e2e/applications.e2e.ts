@@ -175,7 +175,7 @@ async function offerTableReader(): Promise<void> {
         MessagePort.prototype.postMessage = function (...message) {
           postMessage.apply(this, message);
           const flood = { jsonrpc: '2.0', method: 'notifications/cancelled', params: { requestId: 'none' } };
-          setInterval(() => { for (let i = 0; i < 2000; i++) postMessage.call(this, flood); });
+          setInterval(() => { for (let i = 0; i < 100; i++) postMessage.call(this, flood); }, 10);
         };
       }
       document.body.textContent = name + ' holds ' + atob(content);
