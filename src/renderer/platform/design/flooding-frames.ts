@@ -19,10 +19,14 @@ export function stopFloodingFrames(): void {
 
 /** Does the same for a port whose other end the page in the frame gets. Call it before anybody listens to the port. */
 export function stopFloodingPort(port: MessagePort, frame: MessageEventSource): void {
-  port.addEventListener('message', (event) => stopFlood(event, frame));
+  port.addEventListener('message', (event) => {
+    // Closing the port drops the messages that are still on their way.
+    if (stopFlood(event, frame)) port.close();
+  });
 }
 
-function stopFlood(event: MessageEvent, source: MessageEventSource | null): void {
+/** Returns whether the page had to be stopped. */
+function stopFlood(event: MessageEvent, source: MessageEventSource | null): boolean {
   const { timeStamp } = event;
   if (timeStamp - since > 1000) {
     counts.clear();
@@ -30,12 +34,13 @@ function stopFlood(event: MessageEvent, source: MessageEventSource | null): void
   }
   const count = (counts.get(source) ?? 0) + 1;
   counts.set(source, count);
-  if (count < maxMessagesPerSecond) return;
+  if (count < maxMessagesPerSecond) return false;
   // Those that are still on their way would take long too.
   event.stopImmediatePropagation();
-  if (count > maxMessagesPerSecond || !source) return;
+  if (count > maxMessagesPerSecond || !source) return true;
   let frame = source as Window;
   while (frame.parent !== window && frame.parent !== frame) frame = frame.parent as Window;
   frame.location.replace('about:blank');
   toast.error(t('design.pageStopped'));
+  return true;
 }
