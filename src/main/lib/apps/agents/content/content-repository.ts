@@ -12,7 +12,9 @@ import {
 } from './content-database.ts';
 
 const defaultPageSize = 20;
-const maxStoredBytes = 50 * 1024 * 1024;
+const maxStoredBytes = 100 * 1024 * 1024;
+/** Keeps an application from storing content without end that is empty. */
+const rowBytes = 500;
 
 /** What an application lists of its content. The content itself can be large. */
 export type AgentContentSummary = Omit<AgentContent, 'content'>;
@@ -100,16 +102,7 @@ export class AgentContentRepository {
            updated_at = excluded.updated_at`,
       )
       .run(appId, id, version, title, JSON.stringify(content), now, now);
-    const size = this.#connection
-      .prepare<[string], number>(
-        'SELECT sum(length(CAST(content_json AS BLOB))) FROM content_resources WHERE app_id = ?',
-      )
-      .pluck()
-      .get(appId)!;
-    if (size > maxStoredBytes) {
-      const message = 'The application has used the 50 MB that its content may take';
-      throw new AgentCapabilityError('STORAGE_UNAVAILABLE', message);
-    }
+    this.#assertRoom(appId);
     return { version, sessionIds: this.#materializeSessionsOf(appId, id) };
   }
 
@@ -145,6 +138,7 @@ export class AgentContentRepository {
     );
     const bound = bind.filter((id) => attach.run(sessionId, appId, id, randomUUID()).changes > 0);
     const unbound = unbind.filter((id) => detach.run(sessionId, appId, id).changes > 0);
+    if (bound.length > 0) this.#assertRoom(appId);
     if (bound.length > 0 || unbound.length > 0) {
       materializeSessionContent(this.#connection, sessionId);
     }
@@ -226,6 +220,23 @@ export class AgentContentRepository {
     for (const table of ['session_content_references', 'session_content_snapshots']) {
       this.#connection.prepare(`DELETE FROM ${table} WHERE session_id = ?`).run(sessionId);
     }
+  }
+
+  /** Counts content once more for each session that it is attached to, because each has a copy. */
+  #assertRoom(appId: string): void {
+    const size = this.#connection
+      .prepare<[number, string], number>(
+        `SELECT sum((? + octet_length(title) + octet_length(content_json)) * (1 + (
+           SELECT count(*) FROM session_content_references AS reference
+           WHERE reference.app_id = content_resources.app_id AND content_id = id
+         ))) FROM content_resources WHERE app_id = ?`,
+      )
+      .pluck()
+      .get(rowBytes, appId)!;
+    if (size <= maxStoredBytes) return;
+    const message =
+      'The application has used the 100 MB that its content and the copies for its sessions may take';
+    throw new AgentCapabilityError('STORAGE_UNAVAILABLE', message);
   }
 
   #materializeSessionsOf(appId: string, contentId: string): readonly string[] {

@@ -123,6 +123,22 @@ test('an application reaches only its own content and sessions', () => {
   expect(() => content.list({}, cancelled)).toThrow('cancelled');
 });
 
+test('the copies of content for sessions count as what the application stores', () => {
+  const { content } = openContent();
+  const text = 'x'.repeat(1_000_000);
+  for (let id = 0; id < 10; id += 1) content.save({ id: `${id}`, title: 'A', content: text }, by);
+  const bind = Array.from({ length: 10 }, (_, id) => `${id}`);
+  const attach = (session: number) =>
+    content.updateBindings({ sessionId: `own-${session}`, bind, unbind: [] }, by);
+  for (let session = 0; session < 9; session += 1) attach(session);
+  expect(() => attach(9)).toThrow('has used the 100 MB');
+  expect(() => content.save({ id: 'new', title: 'A', content: text.repeat(6) }, by)).toThrow(
+    'has used the 100 MB',
+  );
+  content.remove('0', by);
+  content.save({ id: 'new', title: 'A', content: text }, by);
+});
+
 test.each([
   ['SQLITE_BUSY_SNAPSHOT', 'STORAGE_BUSY', 'Agent Content storage is busy'],
   ['SQLITE_LOCKED', 'STORAGE_BUSY', 'Agent Content storage is busy'],

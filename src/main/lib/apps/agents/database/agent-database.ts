@@ -4,6 +4,7 @@ import { CREATE_SCHEMA_SQL, QUEUE_PAUSES_SCHEMA_SQL, RESPONSE_FORKS_SCHEMA_SQL }
 import { isSqliteOpenSchemaCompatible, type SchemaObject } from './schema-objects.ts';
 
 const busyTimeoutMs = 5000;
+const maxSizeMb = 1024;
 
 /** Reports that this version of the application cannot use a database. */
 export class AppDatabaseSchemaMismatchError extends AgentCapabilityError {
@@ -41,6 +42,9 @@ export function openDatabase(file: string, appId: string): Database.Database {
     connection.pragma(`busy_timeout = ${busyTimeoutMs}`);
     connection.pragma('foreign_keys = ON');
     initializeSchema(connection, appId);
+    const pageSize = Number(connection.pragma('page_size', { simple: true }));
+    // SQLite refuses what would not fit. Migrations run before, because an application may have used all of it.
+    connection.pragma(`max_page_count = ${(maxSizeMb * 1024 * 1024) / pageSize}`);
     if (connection.pragma('foreign_keys', { simple: true }) !== 1) {
       throw new Error('App Agent database foreign keys are disabled');
     }
@@ -182,7 +186,11 @@ export function toStorageError(error: unknown): unknown {
     : /^SQLITE_(?:BUSY|LOCKED)/.test(error.code)
       ? 'STORAGE_BUSY'
       : 'STORAGE_UNAVAILABLE';
-  const failure = new AgentCapabilityError(code, 'The data of the application cannot be accessed');
+  const message =
+    error.code === 'SQLITE_FULL'
+      ? `The disk is full, or the application has used the ${maxSizeMb} MB that its conversations may take`
+      : 'The data of the application cannot be accessed';
+  const failure = new AgentCapabilityError(code, message);
   failure.cause = error;
   return failure;
 }

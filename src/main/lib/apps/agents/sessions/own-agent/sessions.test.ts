@@ -93,6 +93,21 @@ describe('A session of an application’s agent', () => {
     expect(create(withParent('known')).revision).toBe(1);
   });
 
+  it('cannot fill the disk, and can be deleted when there is no more room', async () => {
+    const { databases, store, create } = createStore();
+    const database = databases.forApp(appId);
+    const readSize = (pragma: string) => Number(database.pragma(pragma, { simple: true }));
+    expect(readSize('max_page_count') * readSize('page_size')).toBeLessThanOrEqual(2 ** 30);
+    database.pragma(`max_page_count = ${readSize('page_count') + 70}`);
+    const state = 'x'.repeat(100_000);
+    const { id } = create({ state });
+    expect(() => create({ clientRequestId: 'next', state })).toThrow('has used the 1024 MB');
+    const deadlineAt = Date.now() + 60_000;
+    const target = { appId, appSessionId: id };
+    await store.deleteSession({ ...target, expectedRevision: 1, deadlineAt });
+    create({ clientRequestId: 'small', state: 'x'.repeat(50_000) });
+  });
+
   it('belongs to one application', async () => {
     const { store, create } = createStore();
     const { id } = create();
