@@ -3,7 +3,10 @@ import { AgentCapabilityError } from '#shared/apps/errors.ts';
 const maxRequestsPerHour = 100;
 const hourMs = 60 * 60_000;
 
-/** Bounds how often an application asks the agent by itself. The user pays for the answers, and a faulty loop never ends. */
+/**
+ * Bounds how often an application asks agents and models by itself. The user pays for the answers, and a faulty loop
+ * never ends.
+ */
 export class RequestLimit {
   /** Not read from the application's database, where it can delete its sessions. */
   readonly #requestedAt = new Map<string, readonly number[]>();

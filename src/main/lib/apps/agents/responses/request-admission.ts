@@ -4,7 +4,7 @@ import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts'
 import { AgentCapabilityError } from '#shared/apps/errors.ts';
 import { SingleFlight } from '#shared/async/single-flight.ts';
 import type { AgentExecutionTarget } from '../owner/agent-run.ts';
-import { RequestLimit } from '../request-limit.ts';
+import type { RequestLimit } from '../request-limit.ts';
 import {
   type AgentAcceptanceSnapshot,
   type AgentInputItem,
@@ -28,6 +28,7 @@ interface Deps {
   /** Returns how many responses of an application wait for their turn. */
   readonly countWaiting: (appId: string) => number;
   readonly nextTime: () => string;
+  readonly limit: RequestLimit;
 }
 
 /** Tells whether two requests are the same. */
@@ -55,7 +56,6 @@ const maxWaitingPerApp = 100;
 /** Turns requests into responses. A request that is repeated gets the response of the first one. */
 export class RequestAdmission {
   readonly #deps: Deps;
-  readonly #limit = new RequestLimit();
   readonly #flights = new Map<string, CreateFlight>();
   readonly #conversations = new SingleFlight<string, AgentExecutionTarget>();
 
@@ -123,11 +123,11 @@ export class RequestAdmission {
     { requestDigest }: RequestIdentity,
     { assertUsable, onStore, onStored }: AcceptOptions,
   ): Promise<AgentResponse> {
-    const { store, ensureConversation } = this.#deps;
+    const { store, ensureConversation, limit } = this.#deps;
     const { clientRequestId: _clientRequestId, input, ...options } = request;
     const session = JSON.stringify([scope.appId, scope.appSessionId]);
     this.#assertRoom(scope.appId);
-    this.#limit.count(scope.appId);
+    limit.count(scope.appId);
     const target = await this.#conversations.run(session, () => ensureConversation(scope));
     assertUsable();
     this.#assertRoom(scope.appId);

@@ -6,6 +6,7 @@ import { Emitter } from '#shared/async/emitter.ts';
 import { errorCode, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import type { AppAgentDatabases } from '../database/database-manager.ts';
+import type { RequestLimit } from '../request-limit.ts';
 import { type AgentBinding, type AgentResponse, agentInputItemSchema } from '../response-model.ts';
 import { AnswerReceipts } from './answer-receipts.ts';
 import { type StreamOptions, streamResponseEvents } from './event-reader.ts';
@@ -38,6 +39,7 @@ interface Deps extends RunEnvironment {
   readonly isCorrected: (inputId: string) => boolean;
   readonly log: CategoryLogger;
   readonly now?: () => number;
+  readonly limit: RequestLimit;
 }
 
 /** A message of the user to which the agent of a session answers. */
@@ -93,6 +95,7 @@ export class AgentResponseService {
       ensureConversation: deps.ensureConversation,
       countWaiting: (appId) => this.queue.countWaiting(appId),
       nextTime,
+      limit: deps.limit,
     });
     this.inputs = new SessionInputService({
       forApp: databases.forApp,

@@ -9,6 +9,7 @@ import { AgentDefinitionRepository } from '../definitions/definition-repository.
 import { AgentOwner } from '../owner/agent-owner.ts';
 import { openAgentPresentation } from '../presentation/connect-presentation.ts';
 import { createInputQueues } from '../presentation/input-queues.ts';
+import { RequestLimit } from '../request-limit.ts';
 import { ResponsePruner } from '../responses/response-pruner.ts';
 import { AppSessionManagement } from '../sessions/management/app-sessions.ts';
 import { SessionCreationRepository } from '../sessions/own-agent/session-store.ts';
@@ -39,13 +40,21 @@ export function openAgents(deps: AgentDeps, skills: AppSkillPackageStore) {
   });
   const source = createDefinitionSource(host);
   const owner = new AgentOwner({ ...environment, chats, log });
-  const tasks = openTaskSessions({ databases, definitions: sessions, conversations, environment });
+  const limit = new RequestLimit();
+  const tasks = openTaskSessions({
+    databases,
+    definitions: sessions,
+    conversations,
+    environment,
+    limit,
+  });
   const responses = openResponses(deps, {
     databases,
     definitions,
     conversations,
     skills,
     owner,
+    limit,
     assertBindingUsable: (binding) => runtime.assertBindingUsable(binding),
   });
   const principal = { type: 'user', id: lease.scope?.identityKey ?? 'local' };
@@ -75,7 +84,13 @@ export function openAgents(deps: AgentDeps, skills: AppSkillPackageStore) {
     log,
   });
   const stopPruning = new ResponsePruner(databases).start(log);
-  const { management, ...lists } = openLists(deps, { databases, sessions, tasks, responses });
+  const { management, ...lists } = openLists(deps, {
+    databases,
+    sessions,
+    tasks,
+    responses,
+    limit,
+  });
   const agents = { runtime, sessions, conversations, tasks, management, presentation, skills };
   return {
     ...agents,
@@ -112,11 +127,13 @@ function openLists(
     sessions,
     tasks,
     responses,
+    limit,
   }: {
     readonly databases: AppAgentDatabaseManager;
     readonly sessions: SessionCreationRepository;
     readonly tasks: OpenTaskSessions;
     readonly responses: AgentResponseService;
+    readonly limit: RequestLimit;
   },
 ) {
   const announce = ({ appId, sessionId }: { appId: string; sessionId: string }): void =>
@@ -129,6 +146,7 @@ function openLists(
   const management = new AppSessionManagement({
     databases,
     models: environment.models,
+    limit,
     tasks: tasks.management,
     onChanged: announce,
     runAsOwner: (work) => runWithHostIdentityLease(lease, work),

@@ -7,6 +7,7 @@ import { runWithHostIdentityLease } from '../../identity/host-identity.ts';
 import type { AppAgentDatabaseManager } from '../database/database-manager.ts';
 import type { AgentDefinitionRepository } from '../definitions/definition-repository.ts';
 import type { AgentOwner } from '../owner/agent-owner.ts';
+import type { RequestLimit } from '../request-limit.ts';
 import type { AgentBinding } from '../response-model.ts';
 import { AgentResponseService } from '../responses/response-service.ts';
 import { isScheduledRunBinding } from '../schedules/scheduled-runs.ts';
@@ -19,6 +20,7 @@ interface Sources {
   readonly conversations: AgentExecutionConversations;
   readonly skills: AppSkillPackageStore;
   readonly owner: AgentOwner;
+  readonly limit: RequestLimit;
   /** Throws once the worker that has asked is gone. */
   readonly assertBindingUsable: (binding: AgentBinding) => void;
 }
@@ -26,11 +28,12 @@ interface Sources {
 /** Returns what the agents of an identity's applications answer. */
 export function openResponses(
   { host, lease, log }: AgentDeps,
-  { databases, definitions, conversations, skills, owner, assertBindingUsable }: Sources,
+  { databases, definitions, conversations, skills, owner, limit, assertBindingUsable }: Sources,
 ): AgentResponseService {
   return new AgentResponseService({
     databases: { forApp: (appId) => databases.forApp(appId) },
     owner,
+    limit,
     ensureConversation({ appId, appSessionId, agent }) {
       const title = readSessionTitle(databases.forApp(appId), appSessionId);
       return conversations.ensure({ appId, appSessionId, agent, title });

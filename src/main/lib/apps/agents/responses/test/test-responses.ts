@@ -1,6 +1,7 @@
 import Database from '#platform/system/sqlite.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { initializeSchema } from '../../database/agent-database.ts';
+import { RequestLimit } from '../../request-limit.ts';
 import type { AgentResponseContext } from '../response-access.ts';
 import { AgentResponseService } from '../response-service.ts';
 import { TestOwner } from './test-owner.ts';
@@ -47,6 +48,7 @@ export function startResponses(
     assertAppActive: () => {},
     isCorrected,
     log: silentLogger,
+    limit: new RequestLimit(),
   });
   return { service, owner, database };
 }

@@ -20,6 +20,7 @@ import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import { createDesktopUnreadRepository } from '#main/lib/desktop/unread/unread-repository.ts';
 import { openDatabase } from '../../database/agent-database.ts';
 import type { CapabilityContext } from '../../../runtime/app-runtime.ts';
+import { RequestLimit } from '../../request-limit.ts';
 import { AgentSessionService } from '../own-agent/agent-sessions.ts';
 import { AppSessionManagement } from './app-sessions.ts';
 import { createSessionsCapability } from './sessions-capability.ts';
@@ -40,6 +41,7 @@ function openSessions(said: Readonly<Record<string, string>>, idleDays = 0) {
   const questions: AuxiliaryQuery[] = [];
   const changes: string[] = [];
   const answers: (Answer | Promise<Answer>)[] = [];
+  const limit = new RequestLimit();
   const management = new AppSessionManagement({
     databases: { forApp: () => database },
     models: {
@@ -50,6 +52,7 @@ function openSessions(said: Readonly<Record<string, string>>, idleDays = 0) {
         return { ...complete, ...answer, route: { modelId } } as unknown as AuxiliaryAnswer;
       },
     },
+    limit,
     onChanged: ({ sessionId }) => void changes.push(sessionId),
     runAsOwner: (work) => runWithChatIdentityScope(testIdentityScope(), work),
   });
@@ -75,7 +78,15 @@ function openSessions(said: Readonly<Record<string, string>>, idleDays = 0) {
   });
   indexPendingMessages(Infinity);
   const sessions = management.nkappManagement({ appId, installationId: 'i' }, () => {});
-  return { sessions, management, questions, answers, changes, chats: new Map(conversations) };
+  return {
+    sessions,
+    management,
+    limit,
+    questions,
+    answers,
+    changes,
+    chats: new Map(conversations),
+  };
 }
 
 const summary = {
@@ -142,6 +153,18 @@ it('has a model summarise a session, and finds it by meaning', () =>
     expect(await sessions.search({ query: 'mail', mode: 'semantic' })).toMatchObject([
       { session: { id: 'a' }, snippet: 'A letter' },
     ]);
+  }));
+
+it('counts what an application asks a model among its requests', () =>
+  runWithTestIdentity(async () => {
+    const { sessions, questions, answers, limit } = openSessions({ a: 'Write to Ann' });
+    for (let count = 0; count < 98; count += 1) limit.count(appId);
+    answers.push(written, { assistantText: '{"found": []}' });
+    await sessions.summarize('a');
+    const search = { query: 'mail', mode: 'semantic' } as const;
+    await sessions.search(search);
+    await expect(sessions.search(search)).rejects.toMatchObject({ code: 'CAPABILITY_UNAVAILABLE' });
+    expect(questions).toHaveLength(2);
   }));
 
 it.each<[string, Answer | Error, object]>([

@@ -10,6 +10,7 @@ import type { AppScope } from '#shared/apps/installed-apps.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { containsWords } from '#shared/messages/search-snippet.ts';
 import type { AppAgentDatabases } from '../../database/database-manager.ts';
+import type { RequestLimit } from '../../request-limit.ts';
 import { createNativeSessionKeywordSearch } from './tasks/content-search.ts';
 import {
   batchUpdateDeskManagement,
@@ -39,6 +40,7 @@ import { AppSessionIndex } from './session-index.ts';
 interface Deps {
   readonly databases: AppAgentDatabases;
   readonly models: Pick<UtilityModelClient, 'query'>;
+  readonly limit: RequestLimit;
   /** The sessions that applications have opened in tasks. */
   readonly tasks?: NativeDeskSessionManagementRepository;
   readonly onChanged: (session: { readonly appId: string; readonly sessionId: string }) => void;
@@ -60,6 +62,7 @@ export class AppSessionManagement {
     this.#deps = deps;
     this.#intelligence = new SessionIntelligenceService({
       models: new SessionManagementModelClient(deps.models),
+      limit: deps.limit,
     });
     // The user can also rename, archive, read and delete conversations in the window.
     this.#stopFollowing = onConversationChanged(({ chatId }) =>

@@ -7,6 +7,7 @@ import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
 import { Slots } from '#shared/async/slots.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { isTerminalStatus } from '../../response-model.ts';
+import type { RequestLimit } from '../../request-limit.ts';
 import type { SessionManagementModelClient } from './model-client.ts';
 import { invalidRequest } from '../../capability-requests.ts';
 import { decodeCursor, encodeCursor, type ManagementListQuery } from './requests.ts';
@@ -70,6 +71,7 @@ interface Invocation {
 
 interface Deps {
   readonly models: Pick<SessionManagementModelClient, 'complete'>;
+  readonly limit: RequestLimit;
 }
 
 const cursorSchema = z.strictObject({
@@ -102,7 +104,7 @@ export class SessionIntelligenceService {
         this.#assertAvailable(signal);
         const source = store.readSummarySource(sessionId);
         if (!source || source.previousSummary?.sourceVersion === source.sourceVersion) return;
-        const written = await this.#ask('summary', signal, {
+        const written = await this.#ask(key, 'summary', signal, {
           systemPrompt: summaryPrompt,
           prompt: describeSource(source),
         });
@@ -181,10 +183,12 @@ export class SessionIntelligenceService {
   }
 
   async #ask(
+    appId: string,
     task: string,
     signal: AbortSignal,
     question: { readonly systemPrompt: string; readonly prompt: string },
   ): Promise<Record<string, unknown>> {
+    this.#deps.limit.count(appId);
     const release = await this.acquireModelSlot(signal);
     try {
       const answer = await this.#deps.models.complete({ ...question, task, signal });
@@ -198,7 +202,7 @@ export class SessionIntelligenceService {
   }
 
   async #searchByMeaning(
-    { store }: SessionScope,
+    { key, store }: SessionScope,
     query: string,
     limit: number,
     signal: AbortSignal,
@@ -214,7 +218,7 @@ export class SessionIntelligenceService {
       overview: summary?.overview,
       goal: summary?.goal,
     }));
-    const { found } = await this.#ask('search', signal, {
+    const { found } = await this.#ask(key, 'search', signal, {
       systemPrompt: searchPrompt,
       prompt: JSON.stringify({ query, conversations: described }),
     });

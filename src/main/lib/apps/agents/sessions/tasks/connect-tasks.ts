@@ -9,6 +9,7 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { AppAgentDatabaseManager } from '../../database/database-manager.ts';
+import type { RequestLimit } from '../../request-limit.ts';
 import { SessionReminderSlots } from '../own-agent/session-reminders.ts';
 import type { SessionCreationRepository } from '../own-agent/session-store.ts';
 import { NativeDeskSessionManagementRepository } from '../management/tasks/task-management.ts';
@@ -46,12 +47,19 @@ interface Deps {
   readonly definitions: Pick<SessionCreationRepository, 'definitionFor'>;
   readonly conversations: Pick<AgentExecutionConversations, 'ensure' | 'getExisting'>;
   readonly environment: Environment;
+  readonly limit: RequestLimit;
 }
 
 export type OpenTaskSessions = ReturnType<typeof openTaskSessions>;
 
 /** Returns the tasks that an identity's applications have opened, with their turns. */
-export function openTaskSessions({ databases, definitions, conversations, environment }: Deps) {
+export function openTaskSessions({
+  databases,
+  definitions,
+  conversations,
+  environment,
+  limit,
+}: Deps) {
   const { chats, creation, deletion } = environment;
   const sessions = new NativeDeskSessionRepository({
     databases,
@@ -62,6 +70,7 @@ export function openTaskSessions({ databases, definitions, conversations, enviro
     ...environment,
     databases,
     sessions,
+    limit,
     onAnswerChanged: (sessionId) => sessions.announceUpdate(sessionId),
   });
   return {

@@ -12,7 +12,7 @@ import {
   type AgentResponse,
   createAgentResponseRequestDigest,
 } from '../../response-model.ts';
-import { RequestLimit } from '../../request-limit.ts';
+import type { RequestLimit } from '../../request-limit.ts';
 import type { SessionInput } from '../../responses/session-input-rows.ts';
 import { type AppCaller, requireTaskSession } from './app-caller.ts';
 import type { NativeDeskSessionRepository, TaskSessionRecord } from './task-sessions.ts';
@@ -28,6 +28,7 @@ export interface InputDeps {
   readonly getUploadsDirectory: (chatId: string) => Promise<string>;
   /** Protects the secrets in a message that an application has changed. */
   readonly checkMessage?: typeof submitWithSensitiveCheck;
+  readonly limit: RequestLimit;
 }
 
 interface TaskInputRequest extends TaskRequest {
@@ -69,7 +70,6 @@ export class TaskInputs {
   /** The applications whose messages wait, by the responses to them. */
   readonly #waiting = new Map<string, string>();
   readonly #submissions = new KeyedMutex();
-  readonly #limit = new RequestLimit();
 
   constructor(deps: InputDeps, recorder: TurnRecorder) {
     this.#deps = deps;
@@ -107,7 +107,7 @@ export class TaskInputs {
     if (session.status === 'archived') {
       throw new AgentCapabilityError('SESSION_ARCHIVED', 'Native Session is archived');
     }
-    this.#limit.count(caller.appId);
+    this.#deps.limit.count(caller.appId);
     const { chatId, subChatId } = target;
     const message = await this.#toMessage(caller, { session, target }, input);
     this.#requireSession(caller, sessionId);

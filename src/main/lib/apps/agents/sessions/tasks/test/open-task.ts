@@ -17,6 +17,7 @@ import { AppProfile } from '#shared/profile/app-profile.ts';
 import { profileDefinition } from '#shared/profile/profile-definition.ts';
 import { TestDatabases } from '../../../database/test/test-databases.ts';
 import { registerAgentPolicies } from '../../../policy/agent-policies.ts';
+import { RequestLimit } from '../../../request-limit.ts';
 import { SessionCreationRepository } from '../../own-agent/session-store.ts';
 import { connectTaskSessions, openTaskSessions } from '../connect-tasks.ts';
 import type { TaskSessionRequest } from '../task-creation.ts';
@@ -63,6 +64,7 @@ export function connect(
   const getUploadsDirectory = async (): Promise<string> => chat.directory;
   const task = openTaskSessions({
     databases,
+    limit: new RequestLimit(),
     definitions: new SessionCreationRepository({ databases }),
     conversations: new AgentExecutionConversations({
       createChat: (request) => creation.createChat(request),
