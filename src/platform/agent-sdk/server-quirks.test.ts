@@ -131,6 +131,13 @@ test('waits for a local model that reads for long, but asks a silent provider ag
   expect(await ask('https://models.example', loseFirst)).toBe('Hello again.');
 });
 
+test('does not wait for ever for a server that only sends pings', async () => {
+  const { baseUrl } = await startModelServer([{ onlyPings: true }]);
+  const requestLimits = { silenceLimit: 50 };
+  const request = { model: ownModel(baseUrl, 'openai'), prompt: 'Hi', requestLimits };
+  await expect(callModel(request)).rejects.toMatchObject({ kind: 'timeout' });
+});
+
 test('separates the reasoning from the text wherever the pieces end', () => {
   const split = (answer: string) => {
     const tags = new ThinkTags();

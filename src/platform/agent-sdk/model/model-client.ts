@@ -41,6 +41,8 @@ const defaultLimits: RequestLimits = {
 const patienceNearby = 15;
 /** Many reasoning models send nothing while they think. */
 const patienceWithProvider = 3;
+/** Servers send pings while a model reads or thinks, and some go on with them when it is stuck. */
+const patienceWithPings = 30;
 
 /** Sends requests to a model in its server's format and streams the answers as Messages events. */
 export class ModelClient {
@@ -121,6 +123,10 @@ export class ModelClient {
     const expire = (): void =>
       abort(new ModelFailure('timeout', `The model was silent for ${limit} ms`));
     let watchdog = setTimeout(expire, limit);
+    const pingLimit = silenceLimit * patienceWithPings;
+    const progress = setTimeout(() => {
+      abort(new ModelFailure('timeout', `The server sent only pings for ${pingLimit} ms`));
+    }, pingLimit);
     const post: PostRequest = async (body) => {
       const json = toWellFormedJson(dialect.adaptBody(body as Record<string, unknown>));
       const response = await untilAborted(send(json, gatewayHeaders, attempt, signal), signal);
@@ -128,6 +134,7 @@ export class ModelClient {
     };
     try {
       for await (const event of streamAnswer(request, post, model)) {
+        if (event.type !== 'ping') progress.refresh();
         if (event.type === 'content_block_start' && limit > silenceLimit) {
           clearTimeout(watchdog);
           limit = silenceLimit;
@@ -137,6 +144,7 @@ export class ModelClient {
       }
     } finally {
       clearTimeout(watchdog);
+      clearTimeout(progress);
       // Aborting closes the connection when the reader leaves early.
       abort();
     }

@@ -152,6 +152,11 @@ function sendEvents(response: ServerResponse, answer: Answer, events: AnswerEven
   response.writeHead(200, { 'content-type': 'text/event-stream' });
   events.content.forEach(send);
   if (answer.isSilent) return;
+  if (answer.onlyPings) {
+    const pings = setInterval(() => response.write(': ping\n\n'), 10);
+    response.on('close', () => clearInterval(pings));
+    return;
+  }
   if (answer.isCut) {
     setImmediate(() => response.destroy());
     return;

@@ -20,6 +20,8 @@ export interface Answer {
   endsEarly?: boolean;
   /** Sends nothing more after the content, and keeps the connection open. */
   isSilent?: boolean;
+  /** Goes on sending pings after the content. */
+  onlyPings?: boolean;
   /** Ends the stream with this error after the content. */
   streamError?: { type: string; message: string };
 }
