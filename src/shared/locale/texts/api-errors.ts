@@ -180,6 +180,11 @@ export const apiErrorTexts = {
     en: 'The program that ran this task ended before it finished. Your conversation has been saved. Try again to restart it.',
     zh: '运行此任务的程序在完成前退出，对话内容已保留。重试即可重新启动。',
   },
+  'error.runtime-limit.title': { en: 'The model did not come to an end', zh: '模型未能结束回答' },
+  'error.runtime-limit.message': {
+    en: 'It went on for too long or repeated steps that failed, so it was stopped. Ask for less at once, or choose another model.',
+    zh: '回答过长，或反复执行失败的步骤，因此已停止。请减少一次要求的内容，或选择其他模型。',
+  },
   'error.engine-workspace-unsafe.title': {
     en: 'This agent program cannot be used in this folder',
     zh: '无法在此文件夹中使用该智能体程序',

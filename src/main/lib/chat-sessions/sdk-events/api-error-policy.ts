@@ -105,12 +105,15 @@ export function policyForStableCode(code: number, errorKey: string): ApiErrorPol
   return stablePolicies.get(code) ?? policyForZezeziziLegacyCode(code, errorKey);
 }
 
-/** Returns the policy for a failure of an engine's program, and undefined for any other failure. */
+/** Returns the policy for a turn that its engine or the engine's program has ended, and undefined for any other failure. */
 export function policyForEngineProgram({
   kind,
   source,
 }: EngineFailure): ApiErrorPolicy | undefined {
   if (kind === 'process-exited') return { ...keepWith('retry'), errorKey: 'engine-stopped' };
+  if (kind === 'runtime-limit') {
+    return { ...keepWith('retry', 'switch-model'), errorKey: 'runtime-limit' };
+  }
   if (source?.code !== 'ENGINE_WORKSPACE_UNSAFE') return undefined;
   return { ...keepWith('retry', 'open-model-settings'), errorKey: 'engine-workspace-unsafe' };
 }

@@ -28,6 +28,7 @@ test.each<[EngineFailureKind, string, string[]]>([
   ['network', 'Can’t connect to the model', ['open-network-diagnostics', 'retry']],
   ['permission-denied', 'Access denied', []],
   ['process-exited', 'The agent program stopped unexpectedly', ['retry']],
+  ['runtime-limit', 'The model did not come to an end', ['retry', 'switch-model']],
   ['protocol-error', 'Something went wrong', ['retry']],
 ])('the failure %s says what happened and what helps', (kind, title, actions) => {
   const failure = createEngineFailure({ observation, decoderId, kind });
