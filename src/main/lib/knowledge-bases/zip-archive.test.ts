@@ -42,8 +42,11 @@ it.each([
 it('does not unpack any number of archives that hold nothing', async () => {
   const empty = zipSync({ '.hidden': bytes(1) });
   const zipPath = zipSync({ 'a.zip': empty, 'b.zip': empty });
-  const extracting = extractKnowledgeBaseZipArchive({ zipPath, maxFileCount: 1 });
-  await expect(extracting).rejects.toThrow('too many files');
+  const extract = (limits: object) => extractKnowledgeBaseZipArchive({ zipPath, ...limits });
+  await expect(extract({ maxFileCount: 1 })).rejects.toThrow('too many files');
+  const maxArchiveBytes = empty.length * 2;
+  expect((await extract({ maxArchiveBytes })).files).toEqual([]);
+  await expect(extract({ maxArchiveBytes: maxArchiveBytes - 1 })).rejects.toThrow('b.zip');
 });
 
 it('refuses a damaged archive', async () => {

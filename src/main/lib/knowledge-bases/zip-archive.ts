@@ -13,6 +13,8 @@ export const KNOWLEDGE_BASE_ZIP_ARCHIVE_MAX_FILE_COUNT = 2000;
 export const KNOWLEDGE_BASE_ZIP_ARCHIVE_MAX_FILE_BYTES = 100 * megabyte;
 export const KNOWLEDGE_BASE_ZIP_ARCHIVE_MAX_TOTAL_BYTES = 500 * megabyte;
 export const KNOWLEDGE_BASE_ZIP_ARCHIVE_MAX_NESTED_DEPTH = 2;
+/** Archives are no larger than their files, and these can be in archives on two levels. */
+const defaultMaxArchiveBytes = 1000 * megabyte;
 
 const log = createCategoryLogger('KnowledgeBase');
 
@@ -21,6 +23,8 @@ interface Limits {
   maxFileBytes: number;
   maxTotalBytes: number;
   maxNestedDepth: number;
+  /** The size of all archives within the archive. Each can be a large one that holds nothing. */
+  maxArchiveBytes: number;
 }
 
 /**
@@ -33,8 +37,9 @@ export async function extractKnowledgeBaseZipArchive({
   maxFileBytes = KNOWLEDGE_BASE_ZIP_ARCHIVE_MAX_FILE_BYTES,
   maxTotalBytes = KNOWLEDGE_BASE_ZIP_ARCHIVE_MAX_TOTAL_BYTES,
   maxNestedDepth = KNOWLEDGE_BASE_ZIP_ARCHIVE_MAX_NESTED_DEPTH,
+  maxArchiveBytes = defaultMaxArchiveBytes,
 }: { zipPath: string | Uint8Array } & Partial<Limits>): Promise<{ files: ExtractedFile[] }> {
-  const limits = { maxFileCount, maxFileBytes, maxTotalBytes, maxNestedDepth };
+  const limits = { maxFileCount, maxFileBytes, maxTotalBytes, maxNestedDepth, maxArchiveBytes };
   const extraction = new ArchiveExtraction(limits);
   try {
     await extraction.walk(zipPath, '', 0);
@@ -53,8 +58,8 @@ class ArchiveExtraction {
   readonly #limits: Limits;
   #fileCount = 0;
   #totalBytes = 0;
-  /** The number of archives within the archive. Each can be a large one that holds nothing. */
-  #archives = 0;
+  #archiveCount = 0;
+  #archiveBytes = 0;
 
   constructor(limits: Limits) {
     this.#limits = limits;
@@ -82,18 +87,21 @@ class ArchiveExtraction {
     });
   }
 
-  /** The archives in the archive count only by their number, because their files are counted. */
+  /** Archives have limits of their own, because their files are counted too. */
   #account(relativePath: string, size: number, isArchive: boolean): void {
-    const { maxFileCount, maxFileBytes, maxTotalBytes } = this.#limits;
-    if (isArchive) this.#archives += 1;
-    else {
+    const { maxFileCount, maxFileBytes, maxTotalBytes, maxArchiveBytes } = this.#limits;
+    if (isArchive) {
+      this.#archiveCount += 1;
+      this.#archiveBytes += size;
+    } else {
       this.#fileCount += 1;
       this.#totalBytes += size;
     }
-    if (Math.max(this.#fileCount, this.#archives) > maxFileCount) {
+    if (Math.max(this.#fileCount, this.#archiveCount) > maxFileCount) {
       throw tooLarge(`Knowledge base zip archive has too many files: max ${maxFileCount}`);
     }
-    if (size > maxFileBytes || this.#totalBytes > maxTotalBytes) {
+    const isTooLarge = this.#totalBytes > maxTotalBytes || this.#archiveBytes > maxArchiveBytes;
+    if (size > maxFileBytes || isTooLarge) {
       throw tooLarge(`Knowledge base zip archive entry exceeded size limit: ${relativePath}`);
     }
   }
