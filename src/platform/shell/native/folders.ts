@@ -4,6 +4,7 @@ import path from 'node:path';
 import { findUserFolder } from '#platform/system/user-folder.ts';
 import { withDeadline } from '#shared/async/deadline.ts';
 import { errorCode } from '#shared/errors.ts';
+import { escapeHidden } from '#shared/hidden-characters.ts';
 import type { FileRequest, FolderEntry, FolderListing } from '../page/file-dialog.ts';
 import { translate } from '../texts.ts';
 import { nativeSystem } from './systems.ts';
@@ -24,7 +25,7 @@ export async function listFolder(target: string, language: string): Promise<Fold
       path: folder,
       parent: path.dirname(folder),
       entries: entries.filter((entry) => entry !== undefined).toSorted(byKindAndName),
-      selected: isFolder ? undefined : path.basename(resolved),
+      selected: isFolder ? undefined : showName(resolved),
     };
   } catch (cause) {
     const isBlocked = process.platform === 'darwin' && errorCode(cause) === 'EPERM';
@@ -76,7 +77,7 @@ async function describe(
   try {
     const facts = await stat(target);
     return {
-      name: path.basename(target),
+      name: showName(target),
       path: target,
       isFolder: facts.isDirectory(),
       modified: time.format(facts.mtime),
@@ -85,6 +86,11 @@ async function describe(
     // Skip broken links and entries that were just deleted.
     return undefined;
   }
+}
+
+/** Returns the name as the user can read it. Hidden characters could disguise a program as a document. */
+function showName(target: string): string {
+  return escapeHidden(path.basename(target));
 }
 
 function byKindAndName(a: FolderEntry, b: FolderEntry): number {

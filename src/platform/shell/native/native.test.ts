@@ -13,6 +13,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
 import { eventually } from '#test/eventually.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { listFolder } from './folders.ts';
 import { InstanceLock, type Launch } from './instance-lock.ts';
 import { showInFolder, toReachable } from './outside.ts';
 import { LockWatch } from './lock-watch.ts';
@@ -218,4 +219,13 @@ it('leads the links of hosted services to this machine', () => {
   );
   expect(reach('https://elsewhere.example/')).toBe('https://elsewhere.example/');
   expect(reach('mailto:someone@account.example')).toBe('mailto:someone@account.example');
+});
+
+it('lists a file with hidden characters under a name that shows them', async () => {
+  const folder = temporaryDirectory();
+  const file = path.join(folder, 'invoice\u202Efdp.exe');
+  writeFileSync(file, '');
+  const shown = { name: String.raw`invoice\u{202e}fdp.exe`, path: file };
+  expect((await listFolder(folder, 'en')).entries).toMatchObject([shown]);
+  expect((await listFolder(file, 'en')).selected).toBe(shown.name);
 });
