@@ -4,6 +4,7 @@ import * as z from 'zod';
 import { rejectInLocalIdentityPhase1A } from '#main/auth/identity/phase-restriction.ts';
 import { getDevizovevPath } from '#main/lib/data/paths/path-manager.ts';
 import type { AgentDefinition } from '#platform/agent-sdk/options.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { parsePublishedDocument } from '../plugins/package/frontmatter.ts';
 
 export interface NamedAgentDefinition extends AgentDefinition {
@@ -55,7 +56,9 @@ export async function listAgentDefinitions(
     .filter((fileName) => fileName.endsWith('.md'))
     .toSorted()
     .map(async (fileName) => {
-      const text = await readFile(path.join(directory, fileName), 'utf8').catch(() => '');
+      const text = await readFile(path.join(directory, fileName))
+        .then(decodeText)
+        .catch(() => '');
       const agent = parseAgentMd(text);
       if (!agent) return [];
       return [

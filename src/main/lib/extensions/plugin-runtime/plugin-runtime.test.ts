@@ -109,6 +109,21 @@ test('documents that are not valid YAML are read as other applications read them
   }
 });
 
+test('commands and agents can have any encoding', async () => {
+  const { prepare, pluginsDir } = start();
+  const [command, agent] = ['commands/cmd.md', 'agents/critic.md'].map((file) =>
+    path.join(pluginsDir, 'kit', file),
+  ) as [string, string];
+  writeFileSync(command, '\uFEFF---\ndescription: Prüft\n---\nPrüfe $ARGUMENTS', 'utf16le');
+  // "请严格审查合同条款" in GB18030.
+  const prompt = Buffer.from('c7ebd1cfb8f1c9f3b2e9bacfcdacccf5bfee', 'hex');
+  writeFileSync(agent, Buffer.concat([Buffer.from('---\ndescription: Reviews\n---\n'), prompt]));
+  const { contributions } = await prepare('dovri-cli');
+  const kit = contributions.plugins.find(({ name }) => name === 'kit');
+  expect(kit?.commands?.[0]?.expand('alles')).toBe('Prüfe alles');
+  expect(kit?.agents).toMatchObject({ 'kit:critic': { prompt: '请严格审查合同条款' } });
+});
+
 test('a broken plugin is counted, and the others stay', async () => {
   const { prepare, pluginsDir } = start();
   writeFiles(path.join(pluginsDir, 'broken'), { '.claude-plugin/plugin.json': '[]' });

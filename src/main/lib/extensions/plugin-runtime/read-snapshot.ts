@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { mapWithConcurrency } from '#shared/async/map-with-concurrency.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { parseAgentMd } from '../commands/agent-definitions.ts';
@@ -131,7 +132,7 @@ async function readCommands({
   const commands = await listPluginCommands(rootPath, manifest);
   return Promise.all(
     commands.map(async ({ file, fileName, description = '' }) => {
-      const { data, body } = parsePublishedDocument(await readFile(file, 'utf8'));
+      const { data, body } = parsePublishedDocument(await decodeText(await readFile(file)));
       const { agent, model } = data;
       return {
         commandId: createRuntimeCommandId(pluginId, fileName),
@@ -149,7 +150,7 @@ async function readCommands({
 async function readAgents({ pluginId, rootPath }: RuntimePlugin): Promise<RuntimeAgent[]> {
   const agents: RuntimeAgent[] = [];
   for (const entryPath of await collectMarkdownFiles(rootPath, 'agents')) {
-    const definition = parseAgentMd(await readFile(entryPath, 'utf8'));
+    const definition = parseAgentMd(await decodeText(await readFile(entryPath)));
     if (!definition) continue;
     const { name = path.basename(entryPath, '.md'), background, maxTurns } = definition;
     agents.push({

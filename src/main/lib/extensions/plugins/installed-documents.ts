@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { isPathInside, resolveInside } from '#platform/system/path-inside.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { PluginFileTreeEntry } from '#shared/plugins/plugin-records.ts';
 import { skillDocumentPath } from '../skills/skill-document.ts';
@@ -46,7 +47,7 @@ export class PluginDocuments {
     const skills = await listPluginSkills(directory, await readPluginManifest(directory));
     const skill = skills.find(({ folderName }) => folderName === skillFolderName);
     const readText = async (): Promise<string | undefined> =>
-      skill && readFile(skillDocumentPath(skill.directory), 'utf8');
+      skill && decodeText(await readFile(skillDocumentPath(skill.directory)));
     return readPluginPackageSkillDetail({ readText }, skillFolderName);
   }
 
@@ -55,7 +56,7 @@ export class PluginDocuments {
     const { directory } = await this.#directories.resolveUserPluginDir(folderName);
     resolveSafePluginRelativePath(directory, relativePath);
     const file = await resolveInside(directory, relativePath);
-    return (await readBoundedFile(file, previewLimit)).toString('utf8');
+    return decodeText(await readBoundedFile(file, previewLimit));
   }
 
   /** Returns the file that a link points to. Ask the user before opening one outside the plugin. */
@@ -72,7 +73,7 @@ export class PluginDocuments {
 async function readOptional(directory: string, name: string): Promise<string | undefined> {
   try {
     const file = await resolveInside(directory, name);
-    return (await readBoundedFile(file, previewLimit)).toString('utf8');
+    return decodeText(await readBoundedFile(file, previewLimit));
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return undefined;
     throw error;

@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { t } from '#main/lib/desktop/language.ts';
 import { readBoundedFile } from '#main/lib/system/claim-files/bounded-read.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import type { PluginFileTreeEntry, PluginProgram } from '#shared/plugins/plugin-records.ts';
 import type { EnterpriseMarketItem } from '#shared/skills/enterprise-market.ts';
 import { describePluginPrograms } from '../../plugin-market/plugin-programs.ts';
@@ -40,7 +41,7 @@ export function readMarketPluginFile(
   return getEnterpriseServices().installs.readPluginPreview(item, async (directory) => {
     resolveSafePluginRelativePath(directory, relativePath);
     const file = await resolveInside(directory, relativePath);
-    return { content: (await readBoundedFile(file, previewLimit)).toString('utf8') };
+    return { content: await decodeText(await readBoundedFile(file, previewLimit)) };
   });
 }
 
@@ -51,7 +52,9 @@ export function readMarketPluginSkill(
   return getEnterpriseServices().installs.readPluginPreview(item, (directory) => {
     const readText = async (relativePath: string): Promise<string | undefined> => {
       const file = resolveSafePluginRelativePath(directory, relativePath);
-      return readFile(file, 'utf8').catch(() => undefined);
+      return readFile(file)
+        .then(decodeText)
+        .catch(() => undefined);
     };
     return readPluginPackageSkillDetail({ readText }, skillFolderName);
   });

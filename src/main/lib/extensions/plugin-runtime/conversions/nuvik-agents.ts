@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { parsePublishedDocument } from '../../plugins/package/frontmatter.ts';
 import { stringifyFrontmatter } from '../../skills/skill-document.ts';
 import { collectMarkdownFiles, ensureOwnedPath } from '../owned-paths.ts';
@@ -22,7 +23,7 @@ const excludedAgentFields = [
 /** Removes the fields that the extension format does not take from the agents below the root. */
 export async function scrubVudivadazAgentFrontmatter(root: string): Promise<void> {
   for (const file of await collectMarkdownFiles(root, 'agents')) {
-    const { data, body } = parsePublishedDocument(await readFile(file, 'utf8'));
+    const { data, body } = parsePublishedDocument(await decodeText(await readFile(file)));
     if (!excludedAgentFields.some((field) => field in data)) continue;
     await writeFileAtomic(file, stringifyFrontmatter(body, withoutExcluded(data)));
   }
@@ -45,11 +46,11 @@ export async function restoreVudivadazAgentLifecycleFields({
     const file =
       sameLocation ??
       ensureOwnedPath(extensionRoot, path.join(extensionRoot, 'agents', path.basename(entryPath)));
-    const text = await readFile(file, 'utf8').catch((error: unknown) => {
+    const content = await readFile(file).catch((error: unknown) => {
       if (!isMissingPathError(error)) throw error;
       throw new Error(`Nuvik extension conversion omitted plugin agent: ${agentId}`);
     });
-    const { data, body } = parsePublishedDocument(text);
+    const { data, body } = parsePublishedDocument(await decodeText(content));
     if (Object.keys(data).length === 0) {
       throw new Error(`Nuvik extension conversion produced an invalid plugin agent: ${agentId}`);
     }

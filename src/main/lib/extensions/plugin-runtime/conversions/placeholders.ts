@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { writeFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { isPlainRecord } from '#shared/json.ts';
 import { ensureOwnedPath } from '../owned-paths.ts';
 
@@ -85,7 +86,7 @@ async function rewriteMarkdownFiles(
       const file = ensureOwnedPath(root, path.join(directory, entry.name));
       if (entry.isDirectory()) await visit(file);
       if (!entry.isFile() || !entry.name.endsWith('.md')) continue;
-      const text = await readFile(file, 'utf8');
+      const text = await decodeText(await readFile(file));
       const rewritten = rewrite(text);
       if (rewritten !== text) await writeFileAtomic(file, rewritten);
     }

@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { pathExists } from '#main/lib/system/path-exists.ts';
+import { decodeText } from '#shared/decode-text.ts';
 import { assertPlainNames } from '#shared/package-names.ts';
 import { skillDocumentPath } from '../../skills/skill-document.ts';
 import { readPluginConnectors } from './connectors.ts';
@@ -104,7 +105,9 @@ async function collectDeclared(
       throw invalidPackage(`Plugin ${noun} path not found: ${entry}`);
     }
     const { document, fallbackName } = await check(found.fullPath, entry);
-    const text = await readFile(document, 'utf8').catch(() => '');
+    const text = await readFile(document)
+      .then(decodeText)
+      .catch(() => '');
     collected.push({ name: readFrontmatterName(text) ?? fallbackName });
   }
   return collected;

@@ -1,5 +1,6 @@
 import { lstat, readdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { decodeText } from '#shared/decode-text.ts';
 import { errorCode } from '#shared/errors.ts';
 import type { PluginCommandEntry, PluginSkillEntry } from '#shared/plugins/plugin-records.ts';
 import { readSkillText, skillDocumentPath } from '../../skills/skill-document.ts';
@@ -62,7 +63,7 @@ export async function readSkillFolder(directory: string): Promise<LocatedSkill> 
 }
 
 export async function readCommandFile(file: string): Promise<LocatedCommand> {
-  const fields = parsePluginFrontmatter(await readFile(file, 'utf8'));
+  const fields = parsePluginFrontmatter(await decodeText(await readFile(file)));
   return {
     name: path.basename(file, '.md'),
     nameEn: fields.get('name_en'),
