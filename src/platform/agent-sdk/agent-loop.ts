@@ -23,6 +23,7 @@ import {
   failureReason,
   isContextFailure,
   overflowFailure,
+  repeatedLooksFailure,
 } from './model/model-failure.ts';
 import { type ModelLimits, fitOutput } from './model/model-limits.ts';
 import { type ConversationMessage, buildRequest, toBlocks } from './model/request.ts';
@@ -65,6 +66,9 @@ const partialInterval = 250;
 const maxContinuations = 3;
 /** Some models repeat a call that cannot succeed until somebody stops them, and each request costs money. */
 const maxFailedSteps = 50;
+/** Nobody is asked about these calls. Those that can wait for something, such as commands, may well be repeated. */
+const lookingTools = new Set(['Read', 'Glob', 'Grep']);
+const maxRepeatedLooks = 100;
 /** A history below this share of the context window is not worth summarising, however large the tools are. */
 const minHistoryShare = 0.1;
 const minSummaryTokens = 2000;
@@ -99,6 +103,8 @@ export class AgentLoop {
     const usage: ModelUsage = {};
     let cutAnswers = 0;
     let failedSteps = 0;
+    let repeatedLooks = 0;
+    let lastLook = '';
     /** The text of the cut answers that the next one goes on from. */
     let begun = '';
     let isStopHookActive = false;
@@ -123,7 +129,7 @@ export class AgentLoop {
 
       const calls = answer.content.filter((block) => block.type === 'tool_use');
       if (calls.length > 0) {
-        const { haveFailed, stopped } = await this.#runner.run(calls, {
+        const { haveFailed, contents, stopped } = await this.#runner.run(calls, {
           tools: run.tools(),
           brokenCalls,
           resultLimit: resultLimitFor(this.#modelOf(run).contextWindow, calls.length),
@@ -136,6 +142,11 @@ export class AgentLoop {
         if (steps === run.maxTurns) return { ...outcome, end: 'max-turns' };
         failedSteps = haveFailed ? failedSteps + 1 : 0;
         if (failedSteps === maxFailedSteps) throw failedCallsFailure();
+        const isLook = calls.every(({ name }) => lookingTools.has(name));
+        const look = isLook ? JSON.stringify([calls.map(({ input }) => input), contents]) : '';
+        repeatedLooks = isLook && look === lastLook ? repeatedLooks + 1 : 0;
+        if (repeatedLooks === maxRepeatedLooks) throw repeatedLooksFailure();
+        lastLook = look;
         await run.join?.();
         continue;
       }

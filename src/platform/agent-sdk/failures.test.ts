@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -73,6 +73,15 @@ test.each<{
     requests: 50,
   },
   {
+    name: 'the same look at the same files again and again',
+    answers: Array.from({ length: 110 }, () => ({
+      calls: [{ name: 'Read', input: { file_path: 'a.txt' } }],
+    })),
+    kind: 'runtime-limit',
+    reason: 'same files',
+    requests: 101,
+  },
+  {
     name: 'too many requests',
     answers: again({ status: 429 }),
     kind: 'rate-limited',
@@ -123,6 +132,7 @@ test.each<{
       ...(answers[0]?.isSilent && { silenceLimit: 500 }),
     },
   });
+  writeFileSync(path.join(session.cwd, 'a.txt'), 'apples');
   const result = await session.turn('Hello');
   expect(result).toMatchObject({ is_error: true, terminal_reason: kind });
   expect(result.errors?.[0]).toContain(reason);

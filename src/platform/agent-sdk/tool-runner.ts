@@ -35,6 +35,8 @@ interface CallResult extends ToolOutput {
 interface CallsOutcome {
   /** Whether not one of the calls has succeeded. */
   haveFailed: boolean;
+  /** What the calls have returned, in their order. */
+  contents: ToolOutput['content'][];
   /** The reason to stop the whole turn. */
   stopped?: string;
 }
@@ -61,6 +63,7 @@ export class ToolRunner {
   /** Runs read-only calls in parallel and the others in order. After a stop reason, the remaining calls do not run. */
   async run(calls: ToolUseBlock[], scope: CallScope): Promise<CallsOutcome> {
     let haveFailed = true;
+    const contents: ToolOutput['content'][] = [];
     for (const batch of toBatches(calls, scope.tools)) {
       scope.signal.throwIfAborted();
       // Every call must settle, even after an abort, so that nothing keeps running unnoticed.
@@ -70,10 +73,11 @@ export class ToolRunner {
         return call.value;
       });
       haveFailed &&= results.every(({ isError }) => isError);
+      contents.push(...results.map(({ content }) => content));
       const stopped = results.find((result) => result.stopped !== undefined)?.stopped;
-      if (stopped !== undefined) return { haveFailed, stopped };
+      if (stopped !== undefined) return { haveFailed, contents, stopped };
     }
-    return { haveFailed };
+    return { haveFailed, contents };
   }
 
   async #runCall(call: ToolUseBlock, scope: CallScope): Promise<CallResult> {

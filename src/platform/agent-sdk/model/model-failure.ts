@@ -143,6 +143,10 @@ export function failedCallsFailure(): ModelFailure {
   return new ModelFailure('runtime-limit', 'The model kept making tool calls that failed.');
 }
 
+export function repeatedLooksFailure(): ModelFailure {
+  return new ModelFailure('runtime-limit', 'The model kept looking at the same files.');
+}
+
 /** Returns the failure for an answer that does not follow the format. Another format may work with the same server. */
 export function unreadableAnswerFailure(words: string): ModelFailure {
   const start = words.split('\n', 1).join().slice(0, 200);

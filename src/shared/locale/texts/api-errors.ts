@@ -182,8 +182,8 @@ export const apiErrorTexts = {
   },
   'error.runtime-limit.title': { en: 'The model did not come to an end', zh: '模型未能结束回答' },
   'error.runtime-limit.message': {
-    en: 'It went on for too long or repeated steps that failed, so it was stopped. Ask for less at once, or choose another model.',
-    zh: '回答过长，或反复执行失败的步骤，因此已停止。请减少一次要求的内容，或选择其他模型。',
+    en: 'It went on for too long or repeated the same steps, so it was stopped. Ask for less at once, or choose another model.',
+    zh: '回答过长，或不断重复相同的步骤，因此已停止。请减少一次要求的内容，或选择其他模型。',
   },
   'error.engine-workspace-unsafe.title': {
     en: 'This agent program cannot be used in this folder',
