@@ -43,6 +43,8 @@ const usualScripts: Readonly<Record<string, string[]>> = {
 const folderScripts = ['__main__.py', 'index.js', 'package.json'];
 /** More is too long for a review, and is not read. */
 const maxLength = 100_000;
+/** Every script costs time, however short it is. */
+const scriptLength = 100;
 /** Bounds how often the disk is asked. */
 const maxWords = 2000;
 /** How deep the packages are searched that a script loads. */
@@ -108,7 +110,7 @@ export async function readNamedScripts(
     if (!stats.isFile() || !(isExecutable || named.has(candidate)) || scripts.has(name)) continue;
     const text = await readStart(file);
     scripts.set(name, text);
-    length += text.length;
+    length += scriptLength + text.length;
     if (!text.includes('\0')) addFrom(text, [path.dirname(candidate)]);
   }
   const repositories = runsGit ? await Promise.all(folders.map(listGitPrograms)) : [];
@@ -190,7 +192,8 @@ function isInstalled(file: string, { uid: owner }: Stats): boolean {
 
 /** Returns whether `readNamedScripts` may have left something out. */
 function areScriptsCut(scripts: Readonly<Record<string, string>>): boolean {
-  return Buffer.byteLength(Object.values(scripts).join('')) >= maxLength;
+  const texts = Object.values(scripts);
+  return scriptLength * texts.length + Buffer.byteLength(texts.join('')) >= maxLength;
 }
 
 /** Returns what the user has to read before an unconfined command may run: its text, and that of its scripts. */

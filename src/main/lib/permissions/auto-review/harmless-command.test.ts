@@ -4,7 +4,8 @@ import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { isHarmlessCommand } from './harmless-command.ts';
-import { readNamedScripts } from '../named-scripts.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
+import { readNamedScripts, showWithScripts } from '../named-scripts.ts';
 
 function createTaskFolder(): string {
   const folder = temporaryDirectory();
@@ -170,6 +171,18 @@ it('lists a large folder once for all the scripts in it that load each other', a
   }
   const place = { directory: taskFolder, taskFolder };
   expect(Object.keys(await readNamedScripts('python3 part0.py', place))).toHaveLength(800);
+});
+
+it('does not read any number of scripts, and says so', async () => {
+  const taskFolder = temporaryDirectory();
+  for (let index = 0; index < 5000; index++) {
+    writeFileSync(path.join(taskFolder, `part${index}.py`), `import part${index + 1}`);
+  }
+  const place = { directory: taskFolder, taskFolder };
+  const scripts = await readNamedScripts('python3 part0.py', place);
+  expect(Object.keys(scripts).length).toBeLessThan(1000);
+  const shown = showWithScripts('python3 part0.py', scripts, createTranslator('en'));
+  expect(shown).toContain('The scripts are too long');
 });
 
 it('says what a repository has Git run', async () => {
