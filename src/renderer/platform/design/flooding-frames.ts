@@ -5,7 +5,6 @@ import { toast } from './toast.tsx';
 const maxMessagesPerSecond = 2000;
 
 const counts = new Map<MessageEventSource | null, number>();
-let since = 0;
 
 /**
  * Unloads the page in a frame that posts more messages than the window can answer. The user's clicks would wait behind
@@ -27,11 +26,8 @@ export function stopFloodingPort(port: MessagePort, frame: MessageEventSource): 
 
 /** Returns whether the page had to be stopped. */
 function stopFlood(event: MessageEvent, source: MessageEventSource | null): boolean {
-  const { timeStamp } = event;
-  if (timeStamp - since > 1000) {
-    counts.clear();
-    since = timeStamp;
-  }
+  // The timer waits behind the messages of its second, so they count even if the window needs minutes for them.
+  if (counts.size === 0) setTimeout(() => counts.clear(), 1000);
   const count = (counts.get(source) ?? 0) + 1;
   counts.set(source, count);
   if (count < maxMessagesPerSecond) return false;
