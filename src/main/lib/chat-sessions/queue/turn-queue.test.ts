@@ -223,6 +223,17 @@ test('after a restart, messages of chat platforms wait until their answers can b
   await chat.idle();
 });
 
+test('a message that is sent again after a crash is known, although the window has lost the context of an app', async () => {
+  const chat = await createTestChat();
+  const same = { userMessageId: randomUUID() };
+  const mcpAppModelContext = { serverName: 'map', structuredContent: { place: 'Rome' } };
+  await chat.submit('hello', { ...same, mcpAppModelContext });
+  await chat.idle();
+  const restarted = await chat.crash();
+  expect(await restarted.submit('hello', same)).toMatchObject({ queued: false });
+  expect(restarted.messages()).toHaveLength(2);
+});
+
 test('a message that is sent repeatedly is accepted once, and its id fits no other', async () => {
   const chat = await createTestChat();
   const accepted: string[] = [];

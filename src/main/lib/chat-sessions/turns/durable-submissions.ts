@@ -39,17 +39,19 @@ export async function submitDurably(
   return acceptance;
 }
 
-/** Returns a digest that identifies a message, regardless of the page or mode that resends it. */
+/**
+ * Returns a digest that identifies a message, regardless of the page or mode that resends it, and of the reminders that go
+ * with it. A page that was reloaded no longer has the context of its embedded apps.
+ */
 export function durableMessageRequestDigest(params: TurnInputParams): string {
   const { chatId, subChatId, userMessageId, prompt, userMessageParts } = params;
-  const { runtimeReminders, userMessageMetadata, restoredFirstTurn } = params;
+  const { userMessageMetadata, restoredFirstTurn } = params;
   return canonicalJsonDigest({
     chatId,
     subChatId,
     userMessageId,
     prompt,
     userMessageParts,
-    runtimeReminders,
     userMessageMetadata,
     ...(restoredFirstTurn && { restoredFirstTurn }),
   });
