@@ -112,18 +112,22 @@ export function createCommand(
   };
 }
 
-/** Returns a command that applies a JSON list of operations. Nothing is saved unless all of them succeed. */
+/**
+ * Returns a command that applies a JSON list of operations. Nothing is saved unless all of them succeed. `usage` declares
+ * further options.
+ */
 export function editCommand<Operation>(
   schema: z.ZodType<Operation>,
-  edit: (file: string, operations: Operation[]) => Promise<Output>,
+  edit: (file: string, operations: Operation[], options: Invocation['options']) => Promise<Output>,
+  usage = '',
 ): Command {
   return {
-    usage: 'FILE [--to COPY] [--overwrite] < operations.json',
+    usage: `FILE [--to COPY] [--overwrite] ${usage} < operations.json`,
     async run(invocation) {
       const { file, options } = invocation;
       if (options.to) assertMayWrite(options.to, extname(file), invocation);
       const operations = parseJson(await invocation.readInput(), z.array(schema));
-      return save(options.to ?? file, await edit(file, operations));
+      return save(options.to ?? file, await edit(file, operations, options));
     },
   };
 }

@@ -26,5 +26,9 @@ export const commands: Record<string, Command> = {
       return { content: archive.save() };
     },
   ),
-  edit: editCommand(operationSchema, editDocument),
+  edit: editCommand(
+    operationSchema,
+    (file, operations, { track }) => editDocument(file, operations, track),
+    '[--track AUTHOR]',
+  ),
 };

@@ -209,6 +209,71 @@ test('a paragraph like a deleted one is not deleted itself', async (context) => 
   expect(readParts('a.docx')['word/document.xml']?.match(/<w:del /g)).toHaveLength(1);
 });
 
+test('tracked edits can be accepted or rejected in another program', async (context) => {
+  const { run, review, readParts } = setUp(context);
+  const contract = [
+    '# Contract',
+    'Pay within **30 days** of the invoice.[^1]',
+    'Old clause.',
+    '| Item | Price |\n|---|---|\n| A | 1 |\n| B | 2 |',
+    'Signed in Rome.',
+    '[^1]: Or 30 days later.',
+  ];
+  await run('create a.docx', contract.join('\n\n'));
+  const edits = [
+    { op: 'replace', find: '30 days', with: '14 working days', all: true },
+    { op: 'insertLike', block: 2, text: 'New clause.' },
+    { op: 'delete', block: 3 },
+    { op: 'setCell', block: 4, row: 2, column: 2, text: '3' },
+    { op: 'deleteRow', block: 4, row: 3 },
+    { op: 'addRow', block: 4, cells: ['C', '4'] },
+    { op: 'insert', after: 4, markdown: '## Liability' },
+  ];
+  await run('edit a.docx --to plain.docx', edits);
+  await run('edit a.docx --to tracked.docx --track Anna', edits);
+  const shown = await run('read tracked.docx');
+  expect(shown).toContain('Pay within {-30-}{+14+} {+working +}days of the invoice.');
+  expect(shown).toContain('| {-B-} | {-2-} |\n| {+C+} | {+4+} |');
+  expect(readParts('tracked.docx')['word/document.xml']).toMatch(
+    /<w:ins w:id="\d+" w:author="Anna" w:date="\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ">/,
+  );
+  const readText = async (name: string) =>
+    (await run(`read ${name}`))
+      .replace(/^(?:\d+ blocks|\(footer\).*)$|^\[\d+\] ?/gm, '')
+      .replace(/\n+/g, '\n');
+  const { accepted, rejected } = await review('tracked.docx');
+  expect(await readText(accepted)).toBe(await readText('plain.docx'));
+  expect(await readText(rejected)).toBe(await readText('a.docx'));
+});
+
+test('tracked edits in the insertion of somebody else, and at the end of a section, leave both as they are', async (context) => {
+  const { run, changePart, readParts } = setUp(context);
+  await run('create a.docx', 'Body');
+  const section = '<w:sectPr><w:pgSz w:w="16838" w:h="11906"/></w:sectPr>';
+  const inserted =
+    '<w:ins w:id="7" w:author="Bob" w:date="2026-01-01T00:00:00Z"><w:r><w:t>in ten days or so</w:t></w:r></w:ins>';
+  changePart('a.docx', 'word/document.xml', (xml) =>
+    xml.replace('<w:body>', `<w:body><w:p><w:pPr>${section}</w:pPr>${inserted}</w:p>`),
+  );
+  await run('edit a.docx --track Anna', [
+    { op: 'replace', find: 'ten', with: 'two' },
+    { op: 'insertLike', block: 1, text: 'More' },
+  ]);
+  const xml = readParts('a.docx')['word/document.xml']!;
+  const authorOf = (text: string) =>
+    new RegExp(`w:author="(\\w+)"[^>]*><w:r><w:t [^>]*>${text}<`).exec(xml)?.[1];
+  expect(['in ', 'two', ' days or so', 'More'].map(authorOf)).toEqual([
+    'Bob',
+    'Anna',
+    'Bob',
+    'Anna',
+  ]);
+  // The first paragraph has the new end, and the second one the old end with the section's layout.
+  expect(xml).toMatch(
+    /^[^]*?<w:pPr><w:rPr><w:ins [^>]*Anna[^>]*><\/w:rPr><\/w:pPr>[^]*<w:pPr><w:sectPr>/,
+  );
+});
+
 test('a document with a link to an invalid address can be edited', async (context) => {
   const { run, changePart } = setUp(context);
   await run('create a.docx', 'One day');

@@ -20,6 +20,7 @@ import {
   remove,
 } from '../ooxml/xml.ts';
 import { importMarkdown } from './import-markdown.ts';
+import { ChangeTracker } from './track-changes.ts';
 import {
   findDefinitions,
   listContent,
@@ -73,14 +74,23 @@ export const operationSchema = z.discriminatedUnion('op', [
 
 type Operation = z.infer<typeof operationSchema>;
 
-/** Edits a document. Block numbers refer to the document as it was before the first operation. */
-export async function editDocument(file: string, operations: Operation[]): Promise<Output> {
+/**
+ * Edits a document. Block numbers refer to the document as it was before the first operation. With an author, the edits are
+ * tracked changes.
+ */
+export async function editDocument(
+  file: string,
+  operations: Operation[],
+  author?: string,
+): Promise<Output> {
   const document = openDocument(file);
   const { archive, part, body } = document;
   const usedBefore = listRelationshipIds(body);
+  const tracker = author === undefined ? undefined : new ChangeTracker(listRoots(document), author);
   const editor = new Editor(document);
   await applyEach(operations, (operation) => editor.apply(operation));
   editor.finish();
+  tracker?.mark();
   archive.release(part, usedBefore);
   archive.removeOrphans();
   return { content: archive.save() };
@@ -192,10 +202,7 @@ class Editor {
   }
 
   #listParagraphs(number?: number): Element[] {
-    const { archive, part, body } = this.#document;
-    const roots = number
-      ? [this.#getBlock(number)]
-      : [body, ...archive.related(part, ...sideParts).map((name) => archive.xml(name))];
+    const roots = number ? [this.#getBlock(number)] : listRoots(this.#document);
     return roots
       .flatMap((root) => [root, ...descendants(root, 'w:p')])
       .filter((each) => is(each, 'w:p'));
@@ -225,6 +232,11 @@ class Editor {
       this.#lastInserted.set(after, element);
     }
   }
+}
+
+/** Returns the elements that hold a document's text. */
+function listRoots({ archive, part, body }: WordDocument): Element[] {
+  return [body, ...archive.related(part, ...sideParts).map((name) => archive.xml(name))];
 }
 
 /** Returns each table that is directly followed by another one, with that one. */
@@ -339,17 +351,20 @@ function copyFormat(model: Element, paragraph: Element): void {
   remove(...descendants(paragraph, ...revisionMarks));
 }
 
+/** Keeps the last paragraph, without which a cell is not valid. */
 function setCellText(cell: Element, text: string): void {
-  const paragraph = createLike(descendants(cell, 'w:p')[0] ?? build(cell, '<w:p/>'), text);
-  remove(...children(cell).filter((element) => !is(element, 'w:tcPr')));
-  cell.appendChild(paragraph);
+  const last = children(cell, 'w:p').at(-1) ?? append(cell, '<w:p/>');
+  const content = createLike(descendants(cell, 'w:p')[0]!, text);
+  remove(...children(cell).filter((element) => !is(element, 'w:tcPr') && element !== last));
+  remove(...children(last).filter((element) => !is(element, 'w:pPr')));
+  for (const run of children(content, 'w:r')) last.appendChild(run);
 }
 
 function addRow(model: Element, texts: string[]): void {
   const copy = clone(model);
   const cells = listContent(copy, 'w:tc');
   if (texts.length !== cells.length) throw new InputError(`The row needs ${cells.length} cells.`);
-  copy.removeAttribute('w14:paraId');
+  for (const each of [copy, ...descendants(copy, 'w:p')]) each.removeAttribute('w14:paraId');
   remove(...descendants(copy, 'w:tblHeader', 'w:vMerge', ...revisionMarks));
   for (const [index, cell] of cells.entries()) setCellText(cell, texts[index]!);
   insertAfter(model, copy);

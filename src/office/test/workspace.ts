@@ -13,6 +13,7 @@ import { requireSystemProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { putDocumentFirst } from '#shared/office-skills.ts';
 import { runCommand } from '../common/command-line.ts';
+import { installReviewMacro } from './review-macro.ts';
 
 const execute = promisify(execFile);
 const timeoutMs = 120_000;
@@ -115,6 +116,15 @@ function createWorkspace(office: ResidentOffice, context: Pick<TestContext, 'ski
     return `converted/${path.parse(name).name}.${format}`;
   };
 
+  /** Lets LibreOffice accept all tracked changes in one copy of a document, and reject them in another. */
+  const review = async (name: string): Promise<{ accepted: string; rejected: string }> => {
+    const program = requireSystemProgram('soffice', context);
+    const results = { accepted: `accepted-${name}`, rejected: `rejected-${name}` };
+    const files = [name, results.accepted, results.rejected].map(locate);
+    await execute(program, installReviewMacro(locate('review-profile'), files), { cwd });
+    return results;
+  };
+
   /** Returns the parts of a package, with one character for each byte. */
   const readParts = (name: string): Record<string, string> => {
     const entries = Object.entries(unzipSync(readFileSync(locate(name))));
@@ -130,6 +140,7 @@ function createWorkspace(office: ResidentOffice, context: Pick<TestContext, 'ski
     write,
     run,
     convert,
+    review,
     readParts,
     /** Returns the text that LibreOffice shows, with single spaces. */
     show: async (name: string) =>
