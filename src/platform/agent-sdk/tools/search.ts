@@ -27,7 +27,7 @@ export function searchTools(files: FileAccess): Tool[] {
     description:
       'Finds files by a pattern such as "**/*.docx", the newest first. If only folders match, it lists their files.',
     input: z
-      .object({ pattern: z.string().min(1), path: directory })
+      .object({ pattern: z.string().min(1).default('*'), path: directory })
       .transform((input) => toPlace(input.pattern, input.path)),
     isParallel: true,
     guard,
@@ -105,11 +105,20 @@ export function searchTools(files: FileAccess): Tool[] {
       const found = await (input.glob
         ? tryGlob(input.glob, (tried) => find(toGlobs(tried)))
         : find([]));
-      const shown = firstOf(found, limit) || 'No matches.';
-      return { content: (await files.shortenPaths(shown)) + unread };
+      const shown = withoutFile(firstOf(found, limit), await files.resolve(place));
+      return { content: (await files.shortenPaths(shown || 'No matches.')) + unread };
     },
   });
   return [glob, grep];
+}
+
+/** Leaves out the path of the searched file, which would precede each of its lines. */
+function withoutFile(found: string, file: string): string {
+  const isOfFile = (line: string): boolean => /^[:-]\d/.test(line.slice(file.length));
+  return found
+    .split('\n')
+    .map((line) => (line.startsWith(file) && isOfFile(line) ? line.slice(file.length + 1) : line))
+    .join('\n');
 }
 
 /**

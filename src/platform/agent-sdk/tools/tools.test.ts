@@ -293,9 +293,9 @@ test('finds files and text, with paths that can be read', async () => {
   expect(await run('Glob', { pattern: '../notes/a.md', path: 'notes' })).toBe(a);
   expect(await run('Grep', { pattern: 'beta', glob: path.join(cwd, 'notes/*.md') })).toBe(a);
   expect(await run('Grep', { pattern: 'BETA', ignore_case: true, glob: '*.md' })).toBe(a);
-  expect(await run('Grep', { pattern: '^beta', output_mode: 'content', path: a })).toBe(
-    `${a}:2:beta`,
-  );
+  const lines = { pattern: '^beta', output_mode: 'content' };
+  expect(await run('Grep', { ...lines, glob: '*.md' })).toBe(`${a}:2:beta`);
+  expect(await run('Grep', { ...lines, path: a, context: 1 })).toMatch(/^1-.*\n2:beta$/);
   expect(await run('Grep', { pattern: 'gamma' })).toBe('No matches.');
   const draft = 'Offers [2026-01]/one [draft].csv';
   await run('Write', { file_path: draft, content: 'price;5\r\ntax;1\r\n' });
