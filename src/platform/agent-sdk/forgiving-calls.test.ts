@@ -75,6 +75,26 @@ test('a tool may be called by the last part of its name, and is known to all by 
   expect(asked).toEqual(['mcp__notes__memory_search', 'mcp__notes__memory_read_latest']);
 });
 
+test('a built-in tool may be called as other programs name it', async () => {
+  const server = await startModelServer([
+    { calls: [{ name: 'list_dir', input: { path: '.' } }] },
+    { calls: [{ name: 'read_file', input: { path: 'offer.txt' } }] },
+    { calls: [{ name: 'write_file', input: { path: 'offer.txt', content: '47,000 EUR' } }] },
+    { calls: [{ name: 'run_command', input: { command: 'wc -c offer.txt' } }] },
+    { calls: [{ name: 'search_files', input: { pattern: '47' } }] },
+    { text: 'Done.' },
+  ]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  writeFileSync(path.join(session.cwd, 'offer.txt'), '48,200 EUR\n');
+  await session.turn('Make it cheaper');
+  const results = session.messages.flatMap((each) =>
+    each.type === 'user' ? [JSON.stringify(each.message.content)] : [],
+  );
+  const expected = ['offer.txt', '48,200 EUR', 'offer.txt', '10 offer.txt', 'offer.txt'];
+  expect(results).toEqual(expected.map((text) => expect.stringContaining(text)));
+  expect(results.join()).not.toContain('is_error');
+});
+
 test.each([
   { name: 'Edit', input: { old_string: '48,200', new_string: '47,000' } },
   { name: 'Write', input: { content: '47,000 EUR' } },

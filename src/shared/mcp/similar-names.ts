@@ -6,9 +6,23 @@ const wordEnd = /_$/;
 /** Ends a tool name that was altered for the model. */
 const digest = /_[\da-f]{8}$/;
 
+/** What other programs call the built-in tools, which small models remember better than what they are offered. */
+const namesElsewhere: [string, RegExp][] = [
+  ['Read', /^(?:read|view|open)_?file$/],
+  ['Write', /^(?:write|create|save)_?(?:to_)?file$/],
+  ['Edit', /^(?:edit|update|replace_in)_?file$/],
+  ['Glob', /^(?:ls|(?:list|find)_?(?:dir|directory|files?|folder))$/],
+  ['Grep', /^(?:search_?files?|grep_search|search_file_content)$/],
+  [
+    'Bash',
+    /^(?:shell|terminal|(?:run|execute)_?(?:shell_|terminal_|bash_)?(?:command|cmd|shell))$/,
+  ],
+];
+
 /**
  * Returns the full name that a model means by the last part of it, such as "memory_search" or "create_event", in any
- * case. Returns the given name if there is no such name, or more than one.
+ * case, or by another program's name for it, such as "read_file". Returns the given name if there is no such name, or more
+ * than one.
  */
 export function completeName(given: string, names: readonly string[]): string {
   if (names.includes(given)) return given;
@@ -22,7 +36,8 @@ export function completeName(given: string, names: readonly string[]): string {
     });
     if (matches.length > 0) return matches.length === 1 ? matches[0]! : given;
   }
-  return given;
+  const [known] = namesElsewhere.find(([, others]) => others.test(wanted)) ?? [];
+  return known && names.includes(known) ? known : given;
 }
 
 /** Tells a model that there is no such thing, and which ones it may mean. */
