@@ -76,7 +76,7 @@ test('counts messages and tool calls, and exports no conversation of another tas
   openTestDatabase();
   const [ids, other] = [createTestConversation(), createTestConversation()];
   await runWithTestIdentity(async () => {
-    const parts = ['Read', 'Read', 'Bash'].map((toolName, index) => ({
+    const parts = ['Thinking', 'Read', 'Read', 'Bash', 'TaskText'].map((toolName, index) => ({
       type: `tool-${toolName}` as const,
       toolName,
       toolCallId: String(index),

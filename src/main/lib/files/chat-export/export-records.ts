@@ -5,7 +5,9 @@ import { migrateSubChatOnDemand } from '#main/lib/data/messages/legacy-messages.
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import type { StoredMessage } from '#main/lib/data/messages/stored-message.ts';
 import { getLocalProject } from '#main/lib/data/projects/project-records.ts';
+import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { ChatExportRequest } from '#shared/files/file-actions.ts';
+import { findCalledTool } from './part-text.ts';
 
 /** Returns the task with its project and the requested conversations, oldest first, or null if it does not exist. */
 export function getChatExportMetadata({ chatId, subChatId }: ChatExportRequest) {
@@ -39,9 +41,7 @@ export async function getChatConversationStats(request: ChatExportRequest) {
   const tools = answers
     .flatMap(({ parts }) => parts)
     .flatMap((part) =>
-      part.type.startsWith('tool-') && 'toolName' in part && typeof part.toolName === 'string'
-        ? [part.toolName]
-        : [],
+      part.type.startsWith('tool-') ? (findCalledTool(part as ToolPart) ?? []) : [],
     );
   const toolUsage = new Map<string, number>();
   for (const name of tools) toolUsage.set(name, (toolUsage.get(name) ?? 0) + 1);

@@ -28,38 +28,59 @@ Pasted
 [error: Broken]
 `,
   );
-  const markdown = formatMessageBodyForExport(
-    [
-      ...parts.slice(3, 5),
-      {
-        type: 'tool-Read',
-        toolCallId: 'call',
-        toolName: 'Read',
-        state: 'output-available',
-        input: { file_path: 'a.md' },
-        output: '```\ncode\n```',
-      },
-    ],
-    'markdown',
+  expect(formatMessageBodyForExport(parts.slice(3, 5), 'markdown')).toBe(
+    '> Attachment: image `https://a.example/b.png` (image/png)\n\n> Attachment: file `/a/b.pdf`\n\n',
   );
-  expect(markdown).toBe(
-    `> Attachment: image \`https://a.example/b.png\` (image/png)
+});
 
-> Attachment: file \`/a/b.pdf\`
+test('tool calls and thoughts are exported as text', () => {
+  const call = { toolCallId: 'call', state: 'output-available' } as const;
+  const parts: MessagePart[] = [
+    { ...call, type: 'tool-Thinking', toolName: 'Thinking', input: { text: 'Read it first.' } },
+    {
+      ...call,
+      type: 'tool-Read',
+      toolName: 'Read',
+      input: { file_path: 'a.md', limit: 2 },
+      output: '```\ncode\n```',
+    },
+    {
+      ...call,
+      type: 'tool-nuvikwork_mcp_tool_call',
+      toolName: 'nuvikwork_mcp_tool_call',
+      input: { toolName: 'mail__send', arguments: { to: ['ann', 'bob'], body: { text: 'Hi' } } },
+      output: { sent: true, ids: [{ id: 1 }] },
+    },
+  ];
+  expect(formatMessageBodyForExport(parts, 'markdown')).toBe(`**Thinking**
+
+\`\`\`
+Read it first.
+\`\`\`
 
 **Tool: Read**
 
-\`\`\`\`json
-{
-  "input": {
-    "file_path": "a.md"
-  },
-  "output": "\`\`\`\\ncode\\n\`\`\`"
-}
+\`\`\`\`
+file_path: a.md
+limit: 2
+
+\`\`\`
+code
+\`\`\`
 \`\`\`\`
 
-`,
-  );
+**Tool: mail__send**
+
+\`\`\`
+to: ann
+  bob
+body: text: Hi
+
+sent: true
+ids: id: 1
+\`\`\`
+
+`);
 });
 
 test('one composer input is exported as a single text', () => {

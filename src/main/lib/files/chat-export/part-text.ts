@@ -1,4 +1,5 @@
 import { isRecord } from '#shared/json.ts';
+import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import { inlinePartsToText } from '#shared/messages/inline-parts.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
@@ -70,18 +71,48 @@ function readFailure(part: MessagePart): string | undefined {
   return part.type === 'error' || part.type === 'auth-error' ? part.errorText : undefined;
 }
 
+/** Returns the tool that a part has called, or undefined if it holds only words of the agent. */
+export function findCalledTool({ toolName, input }: ToolPart): string | undefined {
+  if (toolName === 'Thinking' || toolName === 'TaskText') return undefined;
+  return resolveHostMcpPermissionInvocation(toolName, input).toolName;
+}
+
 export function formatGenericToolPart(part: ToolPart, format: ExportFormat): string {
-  const { toolName, input, output, errorText } = part;
-  return formatJsonSection(`Tool: ${toolName}`, { input, output, errorText }, format);
+  const { toolName, output, errorText } = part;
+  const tool = findCalledTool(part);
+  if (tool === undefined) {
+    return formatSection(toolName, extractTextFromValue(part.input) ?? '', format);
+  }
+  const { toolInput } = resolveHostMcpPermissionInvocation(toolName, part.input);
+  const result = sanitizeExportValue(output);
+  const texts = [
+    describeValue(sanitizeExportValue(toolInput)),
+    extractTextFromValue(result) ?? describeValue(result),
+    errorText,
+  ];
+  return formatSection(`Tool: ${tool}`, texts.filter(Boolean).join('\n\n'), format);
+}
+
+/** Writes each field of a value on a line of its own. */
+function describeValue(value: unknown): string {
+  if (Array.isArray(value)) return value.map(describeValue).filter(Boolean).join('\n');
+  if (!isRecord(value)) return extractTextFromValue(value) ?? '';
+  return Object.entries(value)
+    .map(([name, field]) => [name, describeValue(field).replaceAll('\n', '\n  ')])
+    .flatMap(([name, text]) => (text ? `${name}: ${text}` : []))
+    .join('\n');
 }
 
 export function formatJsonSection(title: string, value: unknown, format: ExportFormat): string {
-  const json = JSON.stringify(sanitizeExportValue(value), null, 2);
-  if (format === 'text') return `[${title}]\n${json}\n`;
+  return formatSection(title, JSON.stringify(sanitizeExportValue(value), null, 2), format, 'json');
+}
+
+function formatSection(title: string, text: string, format: ExportFormat, language = ''): string {
+  if (format === 'text') return `[${title}]\n${text}\n`;
   // The fence must be longer than any fence in the content, which would otherwise close it.
-  const inner = json.match(/`{3,}/g) ?? [];
+  const inner = text.match(/`{3,}/g) ?? [];
   const fence = '`'.repeat(Math.max(2, ...inner.map((marks) => marks.length)) + 1);
-  return `**${title}**\n\n${fence}json\n${json}\n${fence}\n\n`;
+  return `**${title}**\n\n${fence}${language}\n${text}\n${fence}\n\n`;
 }
 
 /** Returns the readable text in a value, if any. */
