@@ -237,6 +237,12 @@ test('files that the agent presents follow the answer, each once, and none from 
     const artifact = { artifactId: String(index), mediaType: 'file', path: file } as const;
     replyDispatcher.upsertPendingMedia(watch, { ...artifact, disposition: 'published' });
   }
+  // The agent has removed this file again.
+  const draft = { artifactId: 'draft', path: path.join(folder, 'draft.txt') };
+  for (const metadata of [{ kind: 'created' }, { kind: 'created', isRemoved: true }] as const) {
+    const artifact = { ...draft, mediaType: 'file', disposition: 'published', metadata } as const;
+    replyDispatcher.upsertPendingMedia(watch, artifact);
+  }
   end();
   await vi.waitFor(() => expect(platform.finals).toHaveLength(4));
   expect(platform.texts.slice(0, 2)).toEqual([

@@ -16,7 +16,11 @@ import type { OpenReplies } from './open-replies.ts';
 import { keyOf } from './questions/asked-conversation.ts';
 import type { ImPermissionBridge } from './questions/im-permission-bridge.ts';
 import type { ReplyDelivery } from './reply-delivery.ts';
-import { toMediaItem, upsertMediaItem } from '../framework/platform-adapter/reply-media.ts';
+import {
+  removeMediaItem,
+  toMediaItem,
+  upsertMediaItem,
+} from '../framework/platform-adapter/reply-media.ts';
 import { resolveChannelReplyMode } from './reply-mode.ts';
 import type { ReplyTarget } from '../framework/plugins/reply-records.ts';
 import { ReplyWatch, type WatchInput } from './reply-watch.ts';
@@ -94,11 +98,12 @@ export class ReplyDispatcher {
     this.#watches.delete(subChatId);
   }
 
-  /** Adds a file that the agent presents. */
+  /** Adds a file that the agent presents, or takes back one that the agent has removed again. */
   upsertPendingMedia(watch: ReplyWatch, artifact: Artifact): void {
     const item = toMediaItem(artifact);
     if (item) {
-      watch.pendingMedia = upsertMediaItem(watch.pendingMedia, item);
+      const change = artifact.metadata?.isRemoved ? removeMediaItem : upsertMediaItem;
+      watch.pendingMedia = change(watch.pendingMedia, item);
       return;
     }
     const { artifactId, mediaType } = artifact;

@@ -44,10 +44,19 @@ export function upsertMediaItem(
   items: readonly MediaPresentationItem[],
   item: MediaPresentationItem,
 ): MediaPresentationItem[] {
-  const isSame = (other: MediaPresentationItem): boolean =>
-    other.id === item.id || sourceKey(other) === sourceKey(item);
-  const index = items.findIndex(isSame);
+  const index = items.findIndex((other) => isSame(other, item));
   return index === -1 ? [...items, item] : items.with(index, item);
+}
+
+export function removeMediaItem(
+  items: readonly MediaPresentationItem[],
+  item: MediaPresentationItem,
+): MediaPresentationItem[] {
+  return items.filter((other) => !isSame(other, item));
+}
+
+function isSame(one: MediaPresentationItem, other: MediaPresentationItem): boolean {
+  return one.id === other.id || sourceKey(one) === sourceKey(other);
 }
 
 /** Returns the items that the platform can take. */

@@ -117,6 +117,11 @@ test('a reviewer is named by the identity endpoint, and a call needs the user’
     'X-Kibuy-Review-User': 'u1',
     'X-Kibuy-Review-Name': Buffer.from('Ana').toString('base64url'),
   });
+  // The message can consist of a picture alone.
+  expect(await collect('tools/call', 'account', '')).toEqual({
+    'X-Kibuy-Query': '',
+    'X-Kibuy-Query-Bytes': '0/0',
+  });
   expect(await collect('initialize', 'account')).toEqual({});
   expect(await collect('tools/list', 'account')).toEqual({});
   await expect(collect('tools/call', 'account')).rejects.toThrow('TOOL_CALL_CONTEXT_MISSING');

@@ -17,7 +17,7 @@ export function prepareKibuyQuery(query: unknown): PreparedQuery {
   if (typeof query !== 'string') throw new KibuyQueryError('KIBUY_QUERY_INVALID');
   const sourceBytes = Buffer.byteLength(query);
   if (sourceBytes > maxSourceBytes) throw new KibuyQueryError('KIBUY_QUERY_TOO_LARGE');
-  if (!query.trim() || !isWellFormed(query) || illegalControl.test(query)) {
+  if (!isWellFormed(query) || illegalControl.test(query)) {
     throw new KibuyQueryError('KIBUY_QUERY_INVALID');
   }
   if (sourceBytes <= maxForwardedBytes) return { query, sourceBytes, forwardedBytes: sourceBytes };
