@@ -1,7 +1,9 @@
 import * as z from 'zod';
+import { cutText } from '#shared/cut-text.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { InputError } from '../common/input-error.ts';
 import { parseFormula } from './formulas/syntax.ts';
+import { type Token, tokenize } from './formulas/tokens.ts';
 import { parseIsoDate } from './formulas/values.ts';
 
 /** What a user would type into a cell. */
@@ -10,20 +12,27 @@ export type Entry = z.infer<typeof entrySchema>;
 
 export const sheetNameSchema = z
   .string()
-  .regex(
-    /^(?!')[^]{1,31}(?<!')$/,
-    'A sheet name has up to 31 characters, and no apostrophe at its ends.',
-  );
+  .regex(/^(?!')[^]+(?<!')$/, 'A sheet needs a name, which has no apostrophe at its ends.');
 
-/** Returns the name without the characters that Excel refuses. */
-export const toSheetName = (name: string): string => name.replaceAll(/[\\/?*[\]:]/g, '-');
+const maxSheetName = 31;
+
+/** Returns the name as Excel accepts it. Of a long one, the end stays, which often tells it from others: "Sales…2026". */
+export function toSheetName(name: string): string {
+  const valid = name.replaceAll(/[\\/?*[\]:]/g, '-');
+  if (valid.length <= maxSheetName) return valid;
+  const lastWord = valid.split(/\s/).at(-1)!;
+  const end = lastWord.length <= 12 ? lastWord : Array.from(lastWord).slice(-6).join('');
+  const room = maxSheetName - 1 - end.length;
+  const words = valid.slice(0, room + 1).replace(/\s\S*$/, '');
+  return `${cutText(words, room).trimEnd()}…${end}`;
+}
 
 /** Says what a sheet is called, if that is not the wanted name. */
 export const describeSheetName = (name: string): string[] =>
   toSheetName(name) === name
     ? []
     : [
-        `The sheet "${name}" is called "${toSheetName(name)}", because Excel allows no \\ / ? * [ ] :`,
+        `The sheet "${name}" is called "${toSheetName(name)}", because Excel allows no \\ / ? * [ ] : and ${maxSheetName} characters.`,
       ];
 
 type Content = { formula: string } | { value: Entry; format?: string; isDate?: boolean };
@@ -62,10 +71,18 @@ export function readAmount(
   };
 }
 
+/** Returns a part of a formula with the name that its sheet has got. */
+function useSheetName({ text, sheet, area }: Token): string {
+  // "[" begins the name of another workbook.
+  if (!sheet || sheet.includes('[')) return text;
+  // "Jan:Mar" stands for several sheets.
+  const name = sheet.split(':').map(toSheetName).join(':');
+  return name === sheet ? text : `'${name.replaceAll("'", "''")}'!${area}`;
+}
+
 /** Excel reports a whole file as damaged if one formula is malformed. */
 function checkFormula(entered: string): string {
-  // "Jan:Mar" stands for several sheets, and "[" begins the name of another workbook.
-  const formula = entered.replaceAll(/'[^'[\]]+'!/g, (name) => name.replaceAll(/[\\/?*]/g, '-'));
+  const formula = tokenize(entered).map(useSheetName).join('');
   try {
     // Table columns are valid, although they are not calculated here.
     if (!formula.includes('[')) parseFormula(formula);

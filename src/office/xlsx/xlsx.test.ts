@@ -635,6 +635,43 @@ test('characters that Excel refuses in the name of a sheet are replaced, also wh
   expect(await run('edit a.xlsx', [add, set])).toContain('is called "Q1-"');
 });
 
+test('a long name of a sheet is shortened, also where formulas, edits and charts use it', async (context) => {
+  const { run, show, readParts } = setUp(context);
+  const [north, south] = ['North', 'South'].map(
+    (region) => `Ann's sales by quarter, product and region ${region}`,
+  ) as [string, string];
+  const plain = 'Umsatz_nach_Region_und_Quartal_2026';
+  const reference = `'${north.replace("'", "''")}'!A2`;
+  const sheets = [
+    { name: north, rows: [['Sum'], [4]] },
+    {
+      name: south,
+      rows: [
+        ['Double', 'Text'],
+        [`=${reference}*2`, `="${plain}!A2"`],
+      ],
+    },
+    { name: plain, rows: [['Next'], [`=${plain}!B9+${reference}+1`]] },
+  ];
+  expect(await run('create a.xlsx', { sheets })).toContain(
+    `The sheet "${north}" is called "Ann's sales by quarter,…North"`,
+  );
+  const chart = { type: 'column', categories: 'A2:A2', values: [`${north}!A2:A2`], at: 'D1' };
+  await run('edit a.xlsx', [
+    { op: 'set', sheet: south, at: 'A3', rows: [[`=${reference}+5`]] },
+    { op: 'chart', sheet: south, ...chart },
+  ]);
+  expect(await run('read a.xlsx')).toMatch(
+    new RegExp(`\\n2,8,${plain}!A2\\n3,9[^]*\\n1,Next\\n2,5\\n`),
+  );
+  const workbook = Buffer.from(readParts('a.xlsx')['xl/workbook.xml']!, 'latin1').toString();
+  const names = Array.from(workbook.matchAll(/<sheet [^>]*name="([^"]+)"/g), ([, name]) =>
+    name!.replace(/&\w+;/, "'"),
+  );
+  expect(names.map(({ length }) => length <= 31)).toEqual([true, true, true]);
+  expect(await show('a.xlsx')).toMatch(/Double.*8.*9/);
+});
+
 test('a column is aligned as what its formulas give', async (context) => {
   const { run, locate } = setUp(context);
   const rows = [
