@@ -4,6 +4,7 @@ import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { sessionTitleChanges } from '#main/lib/data/chats/session-changes.ts';
 import { chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { addGateFeature } from '#main/lib/config/gates/gate-registry.ts';
+import { getSessionUnread } from '#main/lib/desktop/unread/session-unread.ts';
 import { canSearchWeb } from '#main/lib/host-tools/agent-services/agent-services.ts';
 import { webSearchToolName } from '#main/lib/host-tools/web-search/web-search-tool.ts';
 import type { AsyncDispose, Dispose } from '#shared/async/disposable.ts';
@@ -17,12 +18,11 @@ import {
 } from './input-files/session-inputs-rule.ts';
 import { removeIncompleteChats } from './lifecycle/chat-lifecycle.ts';
 import { buildWebSearchResponseRulesSection } from './prompt/fixed-sections.ts';
-import { initializeSessionUnread } from './unread/initialize.ts';
 
 /** Runs the turns of the signed-in identity until disposed. */
 export async function startChatSessions(): Promise<AsyncDispose> {
   const stopTurns = getChatSessions().start(getAuthManagerV2());
-  const unread = initializeSessionUnread();
+  const stopUnread = getSessionUnread().watchInBackground();
   const stopTitles = sessionTitleChanges.on(({ chatId, subChatId, name }) =>
     chatWindowBroadcast.broadcastTitleUpdated(chatId, subChatId, name),
   );
@@ -35,7 +35,7 @@ export async function startChatSessions(): Promise<AsyncDispose> {
     stopInputsRule();
     stopTitles();
     await stopTurns();
-    unread.dispose();
+    stopUnread();
   };
 }
 

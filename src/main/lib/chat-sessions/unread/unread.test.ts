@@ -1,15 +1,10 @@
-import { expect, it, vi } from 'vitest';
+import { expect, it } from 'vitest';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { taskRunLogs } from '#main/lib/data/scheduled-tasks/schema.ts';
 import { sessionUnreadReportRepository } from '#main/lib/desktop/unread/report-repository.ts';
-import { Emitter } from '#shared/async/emitter.ts';
-import { silentLogger as log } from '#shared/logger.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
-import { eventually } from '#test/eventually.ts';
-import { installTestIdentity, runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
-import { startHistoricalUnreadMigration } from './historical-migration.ts';
-import { migrateHistoricalUnread } from './historical-unread.ts';
+import { runWithTestIdentity } from '#test/identity.ts';
 import {
   type LocalUnreadEvidence,
   readTurnsFromReceipt,
@@ -151,43 +146,4 @@ it('brings the marks of shared tasks up to date, once for everybody who waits', 
   // The finished migration of the same account is good enough, so nothing starts.
   await switching;
   expect(owner).toBe('ann');
-});
-
-it('marks older tasks with new events, and drops what ended under another identity', async () => {
-  openTestDatabase();
-  installTestIdentity();
-  const { chatId } = createTestConversation();
-  const marked: string[] = [];
-  const scan = { eventStreamId: 's', cursor: 5, firstNewSeq: 4, hasNewNonPull: true };
-  let scope = testIdentityScope();
-  const changed = new Emitter();
-  const onMigrated = vi.fn<() => void>();
-  const gates: (() => void)[] = [];
-  const migration = startHistoricalUnreadMigration(onMigrated, {
-    captureScope: () => scope,
-    captureSharedOwner: () => 'ann',
-    async migrate(signal) {
-      await new Promise<void>((resolve) => void gates.push(resolve));
-      return migrateHistoricalUnread(
-        signal,
-        { addFinishedTurn: (id) => void marked.push(id), readProjection: () => undefined },
-        { findStream: () => ({ eventStreamId: 's', highWatermarkSeq: 5 }), scan: () => scan },
-      );
-    },
-    onIdentityChanged: changed.on,
-    onProfileChanged: () => () => {},
-    log,
-  });
-  gates[0]!();
-  await eventually(() => onMigrated.mock.calls.length).toBe(1);
-  expect(marked).toEqual([chatId]);
-
-  migration.retry();
-  scope = testIdentityScope('bob');
-  changed.emit();
-  gates[1]!();
-  migration.dispose();
-  gates[2]!();
-  await eventually(() => gates.length).toBe(3);
-  expect(marked).toHaveLength(1);
 });

@@ -1,7 +1,6 @@
-import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { notifyManagedConversationChanged } from '#main/lib/data/chats/core/conversation-changes.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
-import type { LocalIdentityScope } from '#shared/identity.ts';
 import { isUnreadPerfFixDisabled } from './perf-fix-gate.ts';
 import { type DesktopUnreadChange, onDesktopUnreadChanged } from './unread-changes.ts';
 import {
@@ -54,14 +53,6 @@ export class SessionUnread {
 
   invalidate(): void {
     this.#known = undefined;
-  }
-
-  /** Has the task lists read all marks of an identity again, after changes that no single task has announced. */
-  announceAll(scope: LocalIdentityScope): void {
-    this.invalidate();
-    runWithChatIdentityScope(scope, () => {
-      for (const chatId of this.getUnreadChatIds()) this.#deps.notifyConversationChanged(chatId);
-    });
   }
 }
 
