@@ -162,23 +162,24 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
       await shows();
     });
 
-    it('shows every part of a request for approval', async () => {
+    it.each(['as a card', 'as text'])('shows every part of a request %s', async (form) => {
+      const { semanticCards, markdown } = fake.plugin.message.capabilities.content;
+      const isCard = form === 'as a card';
+      if (isCard && !semanticCards.includes('permission')) return;
       await fake.say('sort my notes');
       const message = await received('sort my notes');
       let count = 0;
-      const { semanticCards, markdown } = fake.plugin.message.capabilities.content;
       for (const [name, description] of hostileApprovals) {
         const surfaceDetails = showApproval(description, t);
         const question = describeOutside({ surfaceDetails, toolInput: {} }, maxQuestionLength);
         const text = question && writePermission(question, markdown);
-        const hasCards = semanticCards.includes('permission');
         // The window decides about what does not fit.
-        if (!question || (!hasCards && text === undefined)) continue;
+        if (!question || (!isCard && text === undefined)) continue;
         count += 1;
         await send({
           ...answerTo(
             message,
-            hasCards
+            isCard
               ? { kind: 'permission', requestId: name, ...question, actions: [] }
               : markdown
                 ? toMarkdown(text!)

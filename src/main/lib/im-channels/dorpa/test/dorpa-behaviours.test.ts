@@ -29,7 +29,10 @@ describeChannelBehaviours('The staff robot', async () => {
     say: (text) => service.say(text),
     repeat: () => service.repeat(),
     shown: () => tamblo.shown().filter((text) => !isWelcome(text)),
-    readQuestion: () => tamblo.messages.at(-1)?.variables?.detail ?? '',
+    readQuestion() {
+      const { variables, text } = tamblo.messages.at(-1)!;
+      return variables?.detail ?? text;
+    },
     files: () => Array.from(tamblo.uploads.values(), ({ name }) => name),
     connections: () => service.connections,
     cut: () => service.cut(),

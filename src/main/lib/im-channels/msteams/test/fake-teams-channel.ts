@@ -38,9 +38,9 @@ export async function openFakeTeamsChannel(
     repeat: () => gateway.repeat(),
     shown: () => gateway.messages.map(({ text }) => text),
     readQuestion() {
-      const { body } = gateway.messages.at(-1)!.attachments[0]!.content as {
-        body: { inlines: { text: string }[] }[];
-      };
+      const { text, attachments } = gateway.messages.at(-1)!;
+      if (attachments.length === 0) return text;
+      const { body } = attachments[0]!.content as { body: { inlines: { text: string }[] }[] };
       return body.flatMap(({ inlines }) => inlines.map(({ text }) => text)).join('\n');
     },
     files: () => gateway.files,

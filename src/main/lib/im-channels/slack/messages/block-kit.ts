@@ -1,7 +1,7 @@
 import type { ActionsBlock, Button, ContextBlock, KnownBlock, SectionBlock } from '@slack/web-api';
 import { cutText } from '#shared/cut-text.ts';
 import { splitMarkdown } from '../../framework/platform-adapter/split-message-text.ts';
-import { escapeSlackText, toSlackMrkdwn } from './mrkdwn.ts';
+import { codeBlock, escapeSlackText, toSlackMrkdwn } from './mrkdwn.ts';
 
 /** Slack accepts no more in the text of one section. */
 export const SECTION_TEXT_LIMIT = 3000;
@@ -23,13 +23,16 @@ export function toMessageKey(channel: string, ts: string): string {
  * A line such as `[[button: Yes]]` becomes a button. `[[button: Report | https://example.com]]` opens a page. Any other
  * text after the bar is ignored: people must see what they send.
  */
-const directive = /^[ \t]*\[\[button:((?:(?![|\]]).)+)(?:\|((?:(?!\]).)+))?\]\][ \t]*$/gm;
+const directive = /^[ \t]*\[\[button:((?:(?![|\]]).)+)(?:\|((?:(?!\]).)+))?\]\][ \t]*$/;
+/** In a block of code, which can be a command that waits for approval, no line is a directive. */
+const codeOrDirective = new RegExp(`${codeBlock.source}|${directive.source}`, 'gm');
 
 /** Returns the blocks of a reply, or undefined if it has to be sent as plain text. */
 export function textToBlockKit(text: string): ReplyBlock[] | undefined {
   if (!text.trim()) return undefined;
   const buttons: Button[] = [];
-  const rest = text.replace(directive, (_line, label: string, target?: string) => {
+  const rest = text.replace(codeOrDirective, (written, fence, label: string, target?: string) => {
+    if (fence) return written;
     buttons.push(toButton(label.trim(), target?.trim(), buttons.length));
     return '';
   });

@@ -13,7 +13,7 @@ const slackToken = /^<(?:[@#][A-Z0-9]+|(?:https?:\/\/|mailto:|tel:)[^<>|\s]+)(?:
 const anyToken = /(<[^<>]*>)/;
 const entities = { '&amp;': '&', '&lt;': '<', '&gt;': '>' } as const;
 const fence = '```';
-const codeBlock = /^[ \t]*(`{3,})[^]*?(?:^[ \t]*\1|$(?![^]))/gm;
+export const codeBlock = /^[ \t]*(`{3,})[^]*?(?:^[ \t]*\1|$(?![^]))/gm;
 /** Matches the comment that the library puts between two lists, or before some blocks of code. Slack would show it. */
 const separator = /\n[> ]*\n[> ]*<!---->(?=\n)/g;
 
@@ -33,8 +33,11 @@ export function unescapeSlackText(text: string): string {
 /** Converts Markdown to Slack's own format. */
 export function toSlackMrkdwn(markdown: string): string {
   if (hasLongParagraph(markdown.replaceAll(codeBlock, ''))) return escapeSlackText(markdown);
-  const converted = slackify(limitNesting(markdown)).replaceAll(invisibleBlank, '');
   // The library escapes plain text only, so that markup in code would be interpreted.
+  const source = limitNesting(markdown).replaceAll(codeBlock, (code) =>
+    code.replaceAll(/&(?=(?:amp|lt|gt);)/g, '&amp;'),
+  );
+  const converted = slackify(source).replaceAll(invisibleBlank, '');
   const text = unescapeSlackText(converted.replaceAll(separator, ''));
   const lines = text.trimEnd().split('\n');
   return fenceTables(lines.map(escapeSlackMrkdwnLine)).join('\n');

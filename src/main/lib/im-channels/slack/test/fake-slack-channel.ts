@@ -1,6 +1,7 @@
 import type { ChannelConfig } from '../../framework/plugins/channel-plugin.ts';
 import type { ChannelFake } from '../../test/channel-behaviours.ts';
 import { createSlackPlugin } from '../plugin.ts';
+import { unescapeSlackText } from '../messages/mrkdwn.ts';
 import type { SlackRuntimeOptions } from '../slack-runtime.ts';
 // The plugin loads it when it starts, which would count as a test's time.
 import '../slack-runtime.ts';
@@ -33,6 +34,10 @@ export async function openFakeSlackChannel(
         .shown()
         .filter(({ files }) => files.length === 0)
         .map(({ text }) => text),
+    readQuestion() {
+      const { text, blocks } = slack.shown().at(-1)!;
+      return blocks.some(({ type }) => type === 'rich_text') ? text : unescapeSlackText(text);
+    },
     files: () => slack.shown().flatMap(({ files }) => files),
     connections: () => slack.connections,
     cut: () => slack.cut(),

@@ -113,6 +113,8 @@ export class TambloChannelRuntime {
       await this.#answers.abandon(scope);
       return sendText(scope, command.text);
     }
+    // Only the agent's answers name files by markers. A question shows a command as it is.
+    if (command.purpose === 'system') return sendText(scope, command.text);
     return command.operation === 'update-live'
       ? this.#answers.show(scope)
       : this.#answers.finish(scope);

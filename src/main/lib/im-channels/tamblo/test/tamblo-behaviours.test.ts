@@ -14,7 +14,10 @@ describeChannelBehaviours('Tamblo', async () => {
     say: (text) => void tamblo.say(text),
     repeat: () => tamblo.repeat(),
     shown: () => tamblo.shown(),
-    readQuestion: () => tamblo.messages.at(-1)?.variables?.detail ?? '',
+    readQuestion() {
+      const { variables, text } = tamblo.messages.at(-1)!;
+      return variables?.detail ?? text;
+    },
     files: () => Array.from(tamblo.uploads.values(), ({ name }) => name),
     connections: () => tamblo.connections,
     cut: () => tamblo.cut(),
