@@ -3,13 +3,16 @@ import type { PendingApproval } from '#shared/chat-session/interactions.ts';
 import { listNotes } from '#shared/chat-session/show-approval.ts';
 import { holdsSecrets } from './vault/redact-secrets.ts';
 
-/** A request for approval as phones and chat apps show it. */
+/**
+ * A request for approval as phones and chat apps show it. Where nothing separates the parts, the subject comes last, because
+ * a message can pretend to have other recipients.
+ */
 export interface OutsideApproval {
   title: string;
+  /** What will change, and where it goes, in lines. */
+  notes: string;
   /** The complete command, change or message. Surfaces show it as it is. */
   subject: string;
-  /** What else there is to know, in lines. */
-  notes: string;
 }
 
 /**

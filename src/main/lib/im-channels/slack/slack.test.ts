@@ -233,7 +233,7 @@ it('asks for permission with buttons, and passes on who pressed', async () => {
   );
   const [card] = slack.shown('general');
   expect(card?.buttons).toEqual(['Allow', 'Deny', 'Stop the task']);
-  expect(JSON.stringify(card?.blocks)).toMatch(/rm <https:\/\/a\.com\|b>.* end.*Deletes a file/);
+  expect(JSON.stringify(card?.blocks)).toMatch(/Deletes a file.*rm <https:\/\/a\.com\|b>.* end/);
   const bob = await slack.userId('bob');
   await slack.press('bob', 'Allow');
   await vi.waitFor(() => expect(slack.shown('general')[0]?.buttons).toEqual([]));

@@ -192,7 +192,8 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
         await vi.waitFor(() => {
           const shown = fake.readQuestion?.() ?? fake.shown().at(-1);
           expect(shown).toContain(question.subject);
-          expect(shown).toContain(question.notes);
+          // Below a letter, nobody could tell its recipients from what it says.
+          expect(shown!.split(question.subject)[0]).toContain(question.notes);
         }, patience);
       }
       expect(count).toBeGreaterThan(hostileApprovals.length / 2);

@@ -50,7 +50,7 @@ function createCard(
   template: string,
   elements: unknown[],
 ): Record<string, unknown> {
-  const texts = [subject, notes].filter(Boolean);
+  const texts = [notes, subject].filter(Boolean);
   return {
     schema: '2.0',
     config: { update_multi: true, locales: cardLocales },

@@ -156,7 +156,7 @@ it('lets an answer go on below a question, and accepts a press with the name of 
     actions: [{ id: 'allow', label: 'Allow', style: 'primary' }],
   };
   await send(message, question, systemMessage('permission'));
-  expect(feishu.shown().at(-1)).toContain('rm **a** b\nDeletes two files.');
+  expect(feishu.shown().at(-1)).toContain('Deletes two files.\nrm **a** b');
   feishu.press('ou_bob', 'Allow');
   await eventually(() => feishu.shown().at(-1)).toContain('Allowed');
   expect(channel.presses).toMatchObject([

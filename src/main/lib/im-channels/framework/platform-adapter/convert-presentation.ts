@@ -75,7 +75,7 @@ export function writePermission(
   { title, subject, notes }: OutsideApproval,
   isMarkdownCapable: boolean,
 ): string | undefined {
-  const parts = [title, subject, notes].filter(Boolean);
+  const parts = [title, notes, subject].filter(Boolean);
   if (!isMarkdownCapable) return parts.join('\n\n');
   if (parts.some((part) => part.includes(fence))) return undefined;
   return parts.map((part) => `${fence}\n${part}\n${fence}`).join('\n');

@@ -85,8 +85,8 @@ function buildPermissionCard(request: PermissionCardRequest, outcome?: string): 
       version: '1.4',
       body: [
         plain(title, { weight: 'Bolder' }),
-        plain(subject, { fontType: 'Monospace' }),
         plain(notes),
+        plain(subject, { fontType: 'Monospace' }),
         ...(outcome ? [plain(outcome)] : []),
       ],
       actions: outcome

@@ -144,6 +144,7 @@ function buildQuestion({ title, subject, notes }: PermissionCardRequest): KnownB
   const code = { type: 'text' as const, text: subject };
   return [
     ...plain(title),
+    ...plain(notes),
     ...(subject
       ? [
           {
@@ -152,6 +153,5 @@ function buildQuestion({ title, subject, notes }: PermissionCardRequest): KnownB
           },
         ]
       : []),
-    ...plain(notes),
   ];
 }

@@ -35,7 +35,7 @@ export async function createPermissionCard({
   const outTrackId = await deliverCard(options, permissionTemplateId, {
     requestId,
     title,
-    detail: `${subject}\n\n${notes}`.trim(),
+    detail: `${notes}\n\n${subject}`.trim(),
     status: 'waiting',
     allow: t('channels.permission.actionAllow'),
     deny: t('channels.permission.actionDeny'),
