@@ -14,8 +14,8 @@ export const channelsRepliesTexts = {
     zh: '这条回复没有文字。请用文字回答上面的问题。',
   },
   'channels.permission.tooSoon': {
-    en: 'That answer came too soon after the question above to be meant for it. Please answer it again.',
-    zh: '这条回复紧跟在上面的问题之后，可能不是对它的回答。请再回答一次。',
+    en: 'That answer was given before you could read the question above. Please answer it again.',
+    zh: '这条回复是在您读到上面的问题之前给出的。请再回答一次。',
   },
   'channels.permission.inWindow': {
     en: 'The owner of this agent has to confirm the next step in the application on their computer.',

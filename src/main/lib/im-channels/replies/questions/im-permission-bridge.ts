@@ -69,6 +69,8 @@ export class ImPermissionBridge {
   /** By conversation, which therefore never has two open questions. */
   readonly #interceptors = new Map<string, Interceptor>();
   readonly #cardWaiters = new Set<CardWaiter>();
+  /** The least time between a message's timestamp and its arrival, by channel. The difference of the clocks is part of it. */
+  readonly #lags = new Map<string, number>();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -131,6 +133,11 @@ export class ImPermissionBridge {
   /** Returns whether the message was an answer to a question, and holds nothing else for the agent. */
   tryIntercept(message: InboundMessage): boolean {
     const { channelId, conversationId, sender, content, ownText = content.text } = message;
+    const now = Date.now();
+    const lag = now - message.timestamp;
+    // Platforms deliver a message again after minutes or hours if this computer was not there.
+    const delay = Math.max(0, lag - (this.#lags.get(channelId) ?? lag));
+    this.#lags.set(channelId, lag - delay);
     const key = keyOf({ channelId, conversationId });
     const interceptor = this.#interceptors.get(key);
     if (interceptor?.askedAt === undefined) return false;
@@ -142,7 +149,10 @@ export class ImPermissionBridge {
     if (isAnswer?.(text) === false || (hasMore && text === '')) return false;
     const { log, hasPendingRequest, readingTimeMs } = this.#deps;
     // It was meant for an earlier question, or for something that the agent has written before this one.
-    if (Date.now() - askedAt < readingTimeMs && readDecision(text) === 'allow') {
+    const isEarlier = now - askedAt < readingTimeMs || now - delay < askedAt;
+    if (isEarlier && readDecision(text) === 'allow') {
+      // After a change of the clock, only one answer is refused.
+      this.#lags.set(channelId, lag);
       void this.sendMessage(conversation, t('channels.permission.tooSoon'));
       return !hasMore;
     }

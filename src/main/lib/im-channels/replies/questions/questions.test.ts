@@ -104,7 +104,7 @@ test('a "yes" that comes as soon as a question is there was meant for what stood
   await asked('rm -r build');
   // The agent may have asked "Shall I go on?" in its own words.
   expect(say('yes')).toBe(true);
-  await asked('came too soon');
+  await asked('before you could read');
   expect(settled).toEqual([]);
   await answerInTime(1);
   // The agent goes on writing in between.
@@ -112,6 +112,28 @@ test('a "yes" that comes as soon as a question is there was meant for what stood
   expect([say('yes'), settled.length]).toEqual([true, 1]);
   await answerInTime(2);
   expect(settled).toMatchObject([{ approved: true }, { approved: true }]);
+});
+
+test('a "yes" that the platform delivers again and late does not allow the request that is open by then', async () => {
+  const { request, deliver, asked, settled } = await openAskingTurn();
+  // The platform's clock goes wrong.
+  const hour = 60 * 60_000;
+  const sayAt = (text: string, time: number): boolean =>
+    deliver(createMessage(text, { timestamp: time + hour }));
+  sayAt('Tidy up', Date.now());
+  request();
+  await asked('rm -r build');
+  const firstAnswer = Date.now();
+  expect(sayAt('yes', firstAnswer)).toBe(true);
+  await vi.waitFor(() => expect(settled).toHaveLength(1));
+  await delay(20);
+  request({ surfaceDetails: { title: 'Run a command', subject: 'make ~/site' } });
+  await asked(/make ~\/site/);
+  sayAt('yes', firstAnswer);
+  await asked('answer it again');
+  expect(settled).toHaveLength(1);
+  sayAt('yes', Date.now());
+  await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }, { approved: true }]));
 });
 
 const cardContent = {

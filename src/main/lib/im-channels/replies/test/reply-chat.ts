@@ -117,7 +117,7 @@ export function createMessage(text: string, more: Partial<InboundMessage> = {}):
     form: 'mention',
     content: { text },
     messageId: text,
-    timestamp: 1,
+    timestamp: Date.now(),
     ...more,
   };
 }
