@@ -3,7 +3,6 @@ import type { Dispose } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { createAutoReplyContext } from '../framework/platform-adapter/auto-reply-context.ts';
-import { RecentResults } from '../framework/platform-adapter/recent-results.ts';
 import type {
   ChannelConfig,
   ChannelRuntimeContext,
@@ -66,7 +65,6 @@ export class WhatsAppRuntime implements RunningChannel {
   readonly #repair: Error463Repair;
   readonly #typing: TypingIndicator;
   readonly #retryStore: WhatsAppRetryMessageStore;
-  readonly #ownMessages = new RecentResults<true>();
   #stopFollowingProxy: Dispose = () => {};
 
   constructor(context: ChannelRuntimeContext, deps: RuntimeDeps) {
@@ -89,7 +87,6 @@ export class WhatsAppRuntime implements RunningChannel {
       groups: this.#groups,
       mediaDirectory,
       getSelfJids,
-      isOwnMessage: (messageId) => this.#ownMessages.get(messageId) === true,
       log,
     });
     this.#intake = new MessageIntake(context, inbound);
@@ -98,7 +95,7 @@ export class WhatsAppRuntime implements RunningChannel {
       authDir: this.#authDir,
       deliveries,
       timelocks,
-      trackOutboundMessage: (message) => this.#trackOutboundMessage(message),
+      trackOutboundMessage: (message) => this.#retryStore.remember([message]),
       signal,
       settleMs: deps.settleMs,
       log,
@@ -231,10 +228,5 @@ export class WhatsAppRuntime implements RunningChannel {
       else
         deliveries.failDeliveryRepair(key.id, new Error(`WhatsApp refused the message (${code})`));
     }
-  }
-
-  #trackOutboundMessage(message: WhatsAppMessage): void {
-    this.#ownMessages.set(message.key.id ?? undefined, true);
-    this.#retryStore.remember([message]);
   }
 }

@@ -8,6 +8,7 @@ import { toInboundMessage } from '../framework/plugins/inbound-envelope.ts';
 import { createAutoReplyFinalMessageRequest } from '../framework/platform-adapter/message-requests.ts';
 import type { FinalMessageRequest } from '../framework/plugins/reply-records.ts';
 import { answerTo, startChannel, type StartedChannel } from '../test/start-channel.ts';
+import { createMessageId } from './outbound/outbound-messages.ts';
 import { createLinkedAccount } from './test/linked-account.ts';
 import { clientError } from './test/whatsapp-stand-in.ts';
 
@@ -197,8 +198,10 @@ it('listens to its own number only in the conversation with itself', async () =>
   await send(answerTo(message, 'noted'));
   const { id } = whatsapp.sent[0]!;
   whatsapp.say('noted', own(whatsapp.phoneJid, id));
+  // An agent on the user's other computer answers there too, and must not be taken for the user.
+  whatsapp.say('yes', own(whatsapp.phoneJid, createMessageId('answer:1', 'text-1')));
   whatsapp.say('done?', own(whatsapp.phoneJid, '4'));
-  await received(2);
+  expect((await received(2)).content.parts).toEqual([{ kind: 'text', text: 'done?' }]);
 });
 
 it('hands over files, and says which one is missing', async () => {

@@ -25,6 +25,7 @@ import type {
   WhatsAppMessage,
   WhatsAppSocket,
 } from '../library/whatsapp-library.ts';
+import { isAgentMessageId } from '../outbound/outbound-messages.ts';
 import type { WhatsAppReplyContext } from './channel-data.ts';
 import type { GroupMetadataCache } from './group-metadata-cache.ts';
 import { downloadInboundMedia } from './inbound-media.ts';
@@ -38,8 +39,6 @@ interface Deps {
   mediaDirectory: string;
   /** Returns the addresses of the linked account. */
   getSelfJids: () => readonly string[];
-  /** Returns whether this computer has sent the message. */
-  isOwnMessage: (messageId: string) => boolean;
   log: CategoryLogger;
 }
 
@@ -134,7 +133,7 @@ export class WhatsAppInboundMessages {
   #isForUs({ key }: WhatsAppMessage, remoteJid: string): boolean {
     if (!conversationServers.includes(parseJid(remoteJid)!.server)) return false;
     if (!key.fromMe) return true;
-    return this.#isSelf(remoteJid) && !this.#deps.isOwnMessage(key.id!);
+    return this.#isSelf(remoteJid) && !isAgentMessageId(key.id!);
   }
 
   /** In a group, the agent answers only those who mention it or reply to it. */

@@ -37,6 +37,8 @@ const defaultSettleMs = 2000;
 /** Each further attempt can make WhatsApp restrict the account for longer. */
 const maxRepairAttempts = 2;
 const mediaUploadTimeoutMs = 60_000;
+/** The part of an id before its mark. */
+const unmarkedLength = 14;
 
 /** Sends single messages and finds out whether they arrive. */
 export class OutboundMessages {
@@ -134,8 +136,21 @@ export class OutboundMessages {
   }
 }
 
-/** Returns the id that a part of a reply always has, in the form that WhatsApp's own clients use. */
+/**
+ * Returns the id that a part of a reply always has, in the form that WhatsApp's own clients use. Its end is a mark by which
+ * the application knows it on all computers of the account.
+ */
 export function createMessageId(...names: string[]): string {
-  const digest = createHash('sha256').update(names.join('\0')).digest('hex');
-  return `3EB0${digest.slice(0, 18).toUpperCase()}`;
+  const id = `3EB0${toHex(names.join('\0'))}`.slice(0, unmarkedLength);
+  return id + markOf(id);
 }
+
+/** Returns whether an agent has written the message. The user's own messages come from the same account. */
+export function isAgentMessageId(id: string): boolean {
+  return id.slice(unmarkedLength) === markOf(id.slice(0, unmarkedLength));
+}
+
+const markOf = (id: string): string => toHex(`agent\0${id}`).slice(0, 8);
+
+const toHex = (text: string): string =>
+  createHash('sha256').update(text).digest('hex').toUpperCase();
