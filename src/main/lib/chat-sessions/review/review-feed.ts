@@ -41,7 +41,7 @@ export function registerReviewFeed(
         registry.appendAutoReviewContext(subChatId, {
           id: `answer:${event.toolUseId}`,
           ...(policy.requester === 'owner' ? { role: 'user' } : foreign),
-          text: `My answers to the questions of the call ${event.toolUseId}: ${JSON.stringify(event.answers)}`,
+          text: `My answers to the questions of the call ${event.toolUseId}: ${JSON.stringify(event.answers, takeOwnWords)}`,
         });
       }
       const block =
@@ -89,6 +89,12 @@ function readSaid(subChatId: string): ContextEntry[] {
 }
 
 const foreign = { role: 'tool', untrusted: true } as const;
+
+/** What follows the first line of an answer can be pasted, and a quotation comes with it. The result of the call has both. */
+function takeOwnWords(_key: string, value: unknown): unknown {
+  if (typeof value !== 'string') return value;
+  return value.startsWith('> ') ? '' : value.split('\n', 1)[0];
+}
 
 /** Only the user's own words can authorise an action. */
 function readAuthor(metadata: MessageMetadata): Pick<ContextEntry, 'role' | 'untrusted'> {
