@@ -218,6 +218,7 @@ export const pageTexts = {
 
   'apps.publisher': { en: 'By {name}', zh: '{name} 提供' },
   'apps.claimedPublisher': { en: 'Says it is by {name}', zh: '自称由 {name} 提供' },
+  'apps.offeredBy': { en: 'Offered by the app “{name}”', zh: '由应用“{name}”提供' },
   'apps.debug': { en: 'Debug', zh: '调试' },
   'apps.remove': { en: 'Remove…', zh: '卸载…' },
   'apps.remove.title': { en: 'Remove “{name}”?', zh: '卸载“{name}”？' },

@@ -241,7 +241,7 @@ it.each([
     toolPageServers: [],
     originVerification: { origin: 'official' },
   } as const;
-  const paths = opened === 'a package' ? ['/list.nkapp'] : [];
+  const packages = opened === 'a package' ? [{ path: '/list.nkapp', offeredBy: 'Builder' }] : [];
   const items = [{ id: '/list.nkapp', status: 'ready', package: file }] as const;
   let status: 'pending' | 'ready' = 'pending';
   let start = (): void => {};
@@ -254,7 +254,7 @@ it.each([
         await started;
         yield;
       },
-      'apps.takeOpenedPackage': () => paths.pop() ?? null,
+      'apps.takeOpenedPackage': () => packages.pop() ?? null,
       'apps.selectPackage'() {
         if (status === 'ready') return { ...file, token: 'token' };
         throw new Error('apps-unavailable');
@@ -269,7 +269,8 @@ it.each([
   expect(screen.queryByRole('dialog')).toBeNull();
   status = 'ready';
   start();
-  await screen.findByRole('dialog', { name: title });
+  const dialog = await screen.findByRole('dialog', { name: title });
+  if (opened === 'a package') within(dialog).getByText(/Offered by the app “Builder”/);
 });
 
 it('asks again only if an update may do more', async () => {

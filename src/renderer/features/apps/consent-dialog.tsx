@@ -13,6 +13,8 @@ export interface Consent {
   title: string;
   description?: string;
   publisher?: string;
+  /** Names the application that offers the package. */
+  offeredBy?: string;
   version: string;
   sizeBytes?: number;
   access: readonly AppAccess[];
@@ -35,13 +37,14 @@ export interface Consent {
 
 /** Says what an application may do before it is installed. */
 export function ConsentDialog({ consent }: { consent: Consent }) {
-  const { publisher, version, sizeBytes, originVerification } = consent;
+  const { publisher, offeredBy, version, sizeBytes, originVerification } = consent;
   const isUnverified = originVerification?.origin === 'unofficial';
   return (
     <InstallPreviewDialog
       title={consent.title}
       description={consent.description}
       facts={[
+        offeredBy && t('apps.offeredBy', { name: offeredBy }),
         publisher &&
           t(isUnverified ? 'apps.claimedPublisher' : 'apps.publisher', { name: publisher }),
         t('skills.detail.version', { version }),

@@ -226,11 +226,12 @@ export function useInstallLocalApp({ isReady, onInstalled }: InstallLocalAppOpti
   const { apps } = useRpc();
   const change = useChangeApp();
   const nameOf = usePackageName();
-  const [selected, setSelected] = useState<SelectedAppPackage>();
+  const [selected, setSelected] = useState<SelectedAppPackage & { offeredBy?: string }>();
   const select = useMutation({
     meta: { showsFailure: true },
-    mutationFn: (path: string | undefined) => apps.selectPackage.mutate({ path }),
-    onSuccess: (next) => next && setSelected(next),
+    mutationFn: ({ path }: { path?: string; offeredBy?: string }) =>
+      apps.selectPackage.mutate({ path }),
+    onSuccess: (next, { offeredBy }) => next && setSelected({ ...next, offeredBy }),
     onError: (error) => toast.error(appFailureText(error)),
   });
   const isTaking = useRef(false);
@@ -242,9 +243,9 @@ export function useInstallLocalApp({ isReady, onInstalled }: InstallLocalAppOpti
     try {
       let isSelected = false;
       while (!isSelected) {
-        const path = await apps.takeOpenedPackage.mutate();
-        if (path === null) return;
-        isSelected = await select.mutateAsync(path).then(
+        const opened = await apps.takeOpenedPackage.mutate();
+        if (opened === null) return;
+        isSelected = await select.mutateAsync(opened).then(
           () => true,
           () => false,
         );
@@ -288,8 +289,8 @@ export function useInstallLocalApp({ isReady, onInstalled }: InstallLocalAppOpti
   };
   return {
     isPending: select.isPending,
-    choose: () => select.mutate(undefined),
-    take: (path: string) => select.mutate(path),
+    choose: () => select.mutate({}),
+    take: (path: string) => select.mutate({ path }),
     dialog: selected && <ConsentDialog consent={describe(selected)} />,
   };
 }

@@ -40,8 +40,8 @@ export interface CallPlace {
 interface Deps {
   readonly getJobs: (owner: AppScope) => AppBuildJobs;
   readonly listInstalled: () => Promise<readonly InstalledPackage[]>;
-  /** Has the window say what the package may do. The user decides whether to install it. */
-  readonly offerPackage: (file: string) => Promise<void>;
+  /** Has the window say what the package may do, and which application offers it. The user decides whether to install it. */
+  readonly offerPackage: (file: string, appId: string) => Promise<void>;
   readonly views: PreviewViews & {
     readonly findPlace: (app: AppScope, context: CapabilityContext) => CallPlace | undefined;
     readonly open: (
@@ -100,7 +100,7 @@ export function createBuildCapability({
         }
         // The question takes over the window, so it has to follow from something that the user does there.
         findPlace();
-        await interruptUser(appId, () => offerPackage(jobs.getArtifactPath(job)));
+        await interruptUser(appId, () => offerPackage(jobs.getArtifactPath(job), appId));
         return { requested: true };
       }
       case 'installation':

@@ -107,13 +107,13 @@ describe.runIf(backend.isAvailable())('a local build', () => {
     const owner = { ...scope, viewInstanceId: 'owner' };
     const place: { current?: { subChatId: string; owner: typeof owner } } = {};
     const lifecycle = new Emitter<{ kind: 'removed'; scope: typeof scope; mountId: string }>();
-    const offered: string[] = [];
+    const offered: string[][] = [];
     const installed: InstalledPackage[] = [];
     const closed: unknown[] = [];
     const serve = createBuildCapability({
       getJobs: (app) => getAppBuildJobs(app, { ...services, builder }),
       listInstalled: async () => installed,
-      offerPackage: async (file) => void offered.push(file),
+      offerPackage: async (file, appId) => void offered.push([file, appId]),
       views: {
         registry: { subscribeLifecycle: lifecycle.on },
         mounts: { closeForHost: async (...[id, mountId]) => closed.push([id, mountId]) },
@@ -155,7 +155,8 @@ describe.runIf(backend.isAvailable())('a local build', () => {
     await expect(call('install', { jobId })).rejects.toThrow('only beside a conversation');
     place.current = { subChatId: 'sub', owner };
     await call('install', { jobId });
-    const [archive = ''] = offered;
+    const [[archive = '', offeredBy] = []] = offered;
+    expect(offeredBy).toBe(scope.appId);
     const { inspection } = await inspectSnapshot(archive, defaultPackageLimits);
     const preview = { appId: inspection.manifest.id, installationId: 'preview' };
     expect(preview.appId).toBe('com.example.notes.debug');

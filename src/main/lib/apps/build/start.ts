@@ -11,7 +11,7 @@ import {
 import type { AppLogStore } from '../logs/app-log-store.ts';
 import { acceptOpenedPackages } from '../market/opened-packages.ts';
 import type { CapabilityContext } from '../runtime/app-runtime.ts';
-import { nkappInstalledDeskComponentCatalog } from '../views/app-catalogs.ts';
+import { nameInstalledApp, nkappInstalledDeskComponentCatalog } from '../views/app-catalogs.ts';
 import { type AppViews, getAppViews } from '../views/app-views.ts';
 import { createAppBuildServices, getAppBuildJobs } from './app-builds.ts';
 import { AppBuildJobs } from './build-jobs.ts';
@@ -50,8 +50,8 @@ export function startInstallAppTool(): Dispose {
   };
 }
 
-async function offerPackage(file: string, directory: string): Promise<void> {
-  if ((await acceptOpenedPackages([file], directory, 'build')) === 0) return;
+async function offerPackage(file: string, directory: string, offeredBy?: string): Promise<void> {
+  if ((await acceptOpenedPackages([file], directory, 'build', offeredBy)) === 0) return;
   const message = 'Too many packages wait for the user';
   throw new AppBuildError('APP_BUILD_UNAVAILABLE', message);
 }
@@ -70,7 +70,7 @@ export function serveBuilds({ lease, logs, listInstalled }: Options): AppCapabil
     return createBuildCapability({
       getJobs: (owner) => getAppBuildJobs(owner, services),
       listInstalled,
-      offerPackage: (file) => offerPackage(file, lease.root),
+      offerPackage: (file, appId) => offerPackage(file, lease.root, nameOf(appId)),
       views: {
         registry: views.registry,
         mounts: views.mounts,
@@ -88,6 +88,12 @@ export function serveBuilds({ lease, logs, listInstalled }: Options): AppCapabil
       log: createCategoryLogger('AppBuilds'),
     });
   }
+}
+
+function nameOf(appId: string): string {
+  const { entries } = nkappInstalledDeskComponentCatalog.read();
+  const app = entries.find((entry) => entry.appId === appId);
+  return app ? nameInstalledApp(appId, app) : appId;
 }
 
 /** The host has said in the context which view or conversation the call serves. */

@@ -108,7 +108,7 @@ it('installs the chosen packages of those that were opened together', async () =
   workflow.close(requestId);
   // The other request has only one package that was not waiting already.
   expect(await workflow.reconcile()).toBeUndefined();
-  expect(queue.takeSingle()).toBe(fileOf('later.nkapp'));
+  expect(queue.takeSingle()).toEqual({ path: fileOf('later.nkapp') });
 });
 
 it('installs packages of a collection', async () => {

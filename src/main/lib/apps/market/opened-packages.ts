@@ -14,6 +14,8 @@ const maxPackages = 16;
 export interface OpenedPackagesRequest {
   readonly id: string;
   readonly paths: readonly string[];
+  /** Names the application that offers them, if the user has not opened them. */
+  readonly offeredBy?: string;
 }
 
 /** Holds packages that were opened outside the application until its window asks about them. */
@@ -29,14 +31,18 @@ export class OpenedPackages {
   }
 
   /** Adds the packages among the arguments of a launch. Returns how many were added, and how many were too many. */
-  enqueue(args: readonly string[], cwd: string): { accepted: number; overflow: number } {
+  enqueue(
+    args: readonly string[],
+    cwd: string,
+    offeredBy?: string,
+  ): { accepted: number; overflow: number } {
     const waiting = this.#requests.flatMap(({ paths }) => paths);
     const found = parseExternalAppPaths(args, cwd, this.#platform).filter(
       (file) => !waiting.includes(file),
     );
     const paths = found.slice(0, maxPackages - waiting.length);
     if (paths.length > 0) {
-      this.#requests.push({ id: randomUUID(), paths });
+      this.#requests.push({ id: randomUUID(), paths, offeredBy });
       this.#changed.emit();
     }
     return { accepted: paths.length, overflow: found.length - paths.length };
@@ -55,12 +61,13 @@ export class OpenedPackages {
   }
 
   /** Removes and returns the next package, unless it was opened together with others. */
-  takeSingle(): string | undefined {
+  takeSingle(): { path: string; offeredBy?: string } | undefined {
     const [request] = this.#requests;
-    if (request?.paths.length !== 1) return undefined;
+    const [file, ...others] = request?.paths ?? [];
+    if (file === undefined || others.length > 0) return undefined;
     this.#requests.shift();
     if (this.#requests.length > 0) this.#changed.emit();
-    return request.paths[0];
+    return { path: file, offeredBy: request?.offeredBy };
   }
 }
 
@@ -81,13 +88,14 @@ export async function acceptOpenedPackages(
   args: readonly string[],
   cwd: string,
   source: 'startup' | 'second-instance' | 'build',
+  offeredBy?: string,
 ): Promise<number> {
   const log = createCategoryLogger('Apps');
   const files = parseExternalAppPaths(args, cwd, process.platform);
   const packages = await Promise.all(
     files.map(async (file) => (await listCollection(file)) ?? file),
   );
-  const { accepted, overflow } = externalAppInstallService.enqueue(packages.flat(), cwd);
+  const { accepted, overflow } = externalAppInstallService.enqueue(packages.flat(), cwd, offeredBy);
   if (overflow > 0) log.warn('External app install queue is full', { source, overflow });
   if (accepted === 0) return overflow;
   log.info('External NKAPP file open accepted', { source, acceptedCount: accepted });
