@@ -10,6 +10,8 @@ import {
   connectorInstallSource,
   writeConnectorMetadata,
 } from '#main/lib/extensions/skill-market/connector-skills/bundled-skill.ts';
+import { checkNames } from '#main/lib/extensions/skill-market/install/commit-directory.ts';
+import { getBuiltinSkillsSourceDirs } from '#main/lib/extensions/skills/builtin-sources.ts';
 import { digestSkillDirectory } from '#main/lib/extensions/skills/defaults/tree-digest.ts';
 import {
   installDirectory,
@@ -24,9 +26,9 @@ import {
   updateSkillMd,
 } from '#main/lib/extensions/skills/skill-document.ts';
 import { type CliBundle, resolveInBundle } from '#main/lib/mcp/markets/managed-cli/bundle-store.ts';
-import { pathExists } from '#main/lib/system/path-exists.ts';
+import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { KeyedMutex } from '#shared/async/keyed-mutex.ts';
-import { errorCode } from '#shared/errors.ts';
+import { errorCode, hasErrorCode } from '#shared/errors.ts';
 
 /** The keys in a skill's document by which the skills of one tool are recognised. */
 export type SkillMarks = Readonly<Record<string, string>>;
@@ -56,6 +58,8 @@ const digestKey = 'connector_skill_digest';
 interface Deps {
   /** Returns the folder with the current identity's own skills. */
   getRoot: () => string;
+  /** Returns the folders of the skills that ship with the application, whose names are taken. */
+  getShippedRoots?: () => readonly string[];
   /** Runs a change of the folder while no engine reads it. */
   withRootWrite: <Result>(root: string, write: () => Promise<Result>) => Promise<Result>;
   /** Called after each change. */
@@ -100,15 +104,16 @@ export class ToolSkills {
     skills: ReadonlyMap<string, string>,
     { assertCurrent = () => {}, mark, prefix }: InstallOptions = {},
   ): Promise<void> {
-    const { getRoot, switchedOff } = this.#deps;
+    const { getRoot, getShippedRoots = () => [], switchedOff } = this.#deps;
     const root = getRoot();
+    const roots = [root, ...getShippedRoots()];
     await this.#changes.run(root, async () => {
       const installed = await this.list(marks);
       const obsolete = new Set(installed.keys());
       const writes: (() => Promise<void>)[] = [];
       for (const [ownName, source] of skills) {
         const names = prefix ? [ownName, `${prefix}-${ownName}`] : [ownName];
-        const name = names.find((one) => installed.has(one)) ?? (await findFreeName(root, names));
+        const name = names.find((one) => installed.has(one)) ?? (await findFreeName(roots, names));
         if (name === undefined) continue;
         obsolete.delete(name);
         const earlier = installed.get(name);
@@ -120,8 +125,12 @@ export class ToolSkills {
           installDirectory(skillFolderPath(root, name), async (staged) => {
             await cp(source, staged, { recursive: true });
             await mark?.(staged, name);
-            const state = { [digestKey]: digest, disabled: isOff || undefined };
-            await updateSkillMd(staged, { ...state, ...(name !== ownName && { name }) });
+            // By another name, agents could take it for a skill that they know.
+            await updateSkillMd(staged, {
+              name,
+              [digestKey]: digest,
+              disabled: isOff || undefined,
+            });
           }),
         );
       }
@@ -191,9 +200,18 @@ export function bundleMarks(serverId: string): SkillMarks {
   return { install_source: connectorInstallSource, connector_server_id: serverId };
 }
 
-async function findFreeName(root: string, names: readonly string[]): Promise<string | undefined> {
+/** Returns the first name that no skill in these folders has. */
+async function findFreeName(
+  roots: readonly string[],
+  names: readonly string[],
+): Promise<string | undefined> {
   for (const name of names) {
-    if (!(await pathExists(skillFolderPath(root, name)))) return name;
+    try {
+      for (const root of roots) await checkNames(root, name, name);
+      return name;
+    } catch (error) {
+      if (!hasErrorCode(error, 'SKILL_TARGET_EXISTS', 'SKILL_RUNTIME_NAME_CONFLICT')) throw error;
+    }
   }
   return undefined;
 }
@@ -223,6 +241,7 @@ let instance: ToolSkills | undefined;
 export function getToolSkills(): ToolSkills {
   instance ??= new ToolSkills({
     getRoot: getPersonalSkillsDir,
+    getShippedRoots: () => getBuiltinSkillsSourceDirs(applicationDirectory()),
     withRootWrite: withPluginRuntimeSourceWrite,
     announceChange: () => getSkillService().announceChange(),
     switchedOff: {
