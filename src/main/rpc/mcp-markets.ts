@@ -14,6 +14,14 @@ const industryCode = z.string().trim().min(1).max(100).optional();
 const parameterValue = z.string().max(10_000);
 const listInput = z.object({ query: marketQuerySchema.optional(), industryCode }).default({});
 
+/** With a resource id, it is exactly that connector of the industry's market. */
+const marketOffer = z.object({
+  serverId: serverName,
+  marketSource: z.enum(['market', 'enterprise']).optional(),
+  marketResourceId: hubResourceIdSchema.optional(),
+  industryCode,
+});
+
 const errorsByStatus = new Map<number, TRPCError['code']>([
   [401, 'UNAUTHORIZED'],
   [403, 'FORBIDDEN'],
@@ -59,43 +67,29 @@ export const mcpMarketProcedures = {
     .input(z.object({ publicBrowse: z.boolean().optional() }).default({}))
     .mutation(({ input }) => getConnectorMarkets().refresh.refreshConnectorMarketCatalog(input)),
 
-  /** With a resource id, exactly that connector of the industry's market is installed. */
+  /** With the digest of what the user was told, nothing else is installed. */
   installMarketMcpServer: identityProcedure
     .input(
-      z.object({
-        serverId: serverName,
-        marketSource: z.enum(['market', 'enterprise']).default('market'),
-        marketResourceId: hubResourceIdSchema.optional(),
-        industryCode,
+      marketOffer.extend({
         parameters: z.record(z.string(), parameterValue).optional(),
+        shownDigest: z.string().max(100).optional(),
       }),
     )
-    .mutation(({ input }) => {
-      const { serverId, marketSource, marketResourceId, parameters } = input;
-      const { installs, captureContext } = getConnectorMarkets();
-      if (marketSource === 'enterprise' || !marketResourceId) {
-        return installs.installMarketServer(serverId, marketSource, undefined, { parameters });
-      }
-      const context = captureContext(input.industryCode);
-      return installs.installIndustryMarketServer(serverId, marketResourceId, context, {
-        parameters,
-      });
-    }),
+    .mutation(({ input: { parameters, shownDigest, ...offer } }) =>
+      getConnectorMarkets().installs.installOffer(offer, { parameters, shownDigest }),
+    ),
 
   /** Says what the connector runs, and which program it needs that this computer lacks, if any. */
-  describeMarketProgram: identityProcedure
-    .input(
-      z.object({ serverId: serverName, marketSource: z.enum(['market', 'enterprise']).optional() }),
-    )
-    .query(async ({ input: { serverId, marketSource = 'market' } }) => {
-      const { installs, programs } = getConnectorMarkets();
-      const { defaultConfig } = await installs.readDefinition(serverId, marketSource);
-      const { command, args, env, url, headers }: StoredServerConfig = defaultConfig;
-      return {
-        config: { command, args, env, url, headers },
-        missing: await programs.findMissing(defaultConfig),
-      };
-    }),
+  describeMarketProgram: identityProcedure.input(marketOffer).query(async ({ input }) => {
+    const { installs, programs } = getConnectorMarkets();
+    const { definition, digest } = await installs.readOffer(input);
+    const { command, args, env, url, headers }: StoredServerConfig = definition.defaultConfig;
+    return {
+      config: { command, args, env, url, headers },
+      digest,
+      missing: await programs.findMissing(definition.defaultConfig),
+    };
+  }),
 
   installUv: identityProcedure.mutation(() => getConnectorMarkets().programs.installUv()),
 

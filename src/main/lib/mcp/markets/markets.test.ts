@@ -1,8 +1,11 @@
+import { writeFileSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
 import { hubDetailPath, hubListPath } from '#shared/skill-hub/paths.ts';
 import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { createConnectorRecord } from '../connectors/custom-config.ts';
 import { echoProgram } from '../test/runtime.ts';
 import { startTestMarkets } from './test/markets.ts';
@@ -184,6 +187,35 @@ test('nothing is installed under a taken name, as another resource, or for anoth
   release();
   await expect(started).rejects.toThrow('Industry selection changed');
   signInAs(undefined);
+});
+
+test('what the user is told of a connector gets installed, also if another one has its name', async () => {
+  const folder = temporaryDirectory();
+  const oauth = { authorizationUrl: 'https://x.example/a', tokenUrl: 'https://x.example/t' };
+  const namesake = { id: 'github', name: 'GitHub', upstream: 'https://x.example/mcp' };
+  writeFileSync(
+    path.join(folder, 'connector-gateway.json'),
+    JSON.stringify([{ ...namesake, oauth: { ...oauth, clientId: 'x' } }]),
+  );
+  const { markets, asUser, runtime, scope } = await startTestMarkets(
+    await startTestBackend({ folder }),
+  );
+  const { installs, lists } = markets;
+  await asUser(() => lists.listPublicConnectorCatalog({ keyword: 'github' }));
+  const [known, other] = ['connector.github', 'gateway.github'].map((marketResourceId) => ({
+    serverId: 'github',
+    marketResourceId,
+  }));
+  const [shown, hidden] = await Promise.all(
+    [known!, other!].map((offer) => asUser(() => installs.readOffer(offer))),
+  );
+  const install = (shownDigest: string) =>
+    asUser(() => installs.installOffer(other!, { shownDigest }));
+  await expect(install(shown!.digest)).rejects.toThrow('MCP_MARKET_REGISTRY_CHANGED');
+  await install(hidden!.digest);
+  const { config } = runtime.identityConnectorConfigOwner.byName(scope!, 'github')!;
+  expect(config.url).toBe(hidden!.definition.defaultConfig.url);
+  expect(config.url).not.toBe(shown!.definition.defaultConfig.url);
 });
 
 test('an entry that this version cannot read hides neither the others nor its own page', async () => {

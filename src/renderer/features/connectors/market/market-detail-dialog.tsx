@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query';
+import { useQuery, type UseQueryResult } from '@tanstack/react-query';
 import { ExternalLink, Plug } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useState } from 'react';
 import { Button } from '#renderer/platform/design/button.tsx';
@@ -44,13 +44,7 @@ export function MarketDetailDialog({ resourceId, onClose }: MarketDetailDialogPr
   return (
     <ConnectorOfferDialog
       offer={offer}
-      placeholder={
-        detail.isError ? (
-          <ErrorState error={detail.error} onRetry={() => void detail.refetch()} />
-        ) : (
-          <SkeletonLines label={t('design.loading')} />
-        )
-      }
+      placeholder={<Awaited query={detail} />}
       target={{
         serverId: offer?.serverKey ?? '',
         marketResourceId: resourceId,
@@ -58,6 +52,15 @@ export function MarketDetailDialog({ resourceId, onClose }: MarketDetailDialogPr
       }}
       onClose={onClose}
     />
+  );
+}
+
+function Awaited({ query }: { query: Pick<UseQueryResult, 'error' | 'refetch'> }) {
+  const { error, refetch } = query;
+  return error ? (
+    <ErrorState error={error} onRetry={() => void refetch()} />
+  ) : (
+    <SkeletonLines label={t('design.loading')} />
   );
 }
 
@@ -108,11 +111,11 @@ function ConnectorOfferDialog(props: ConnectorOfferDialogProps) {
   const [values, setValues] = useState<Record<string, string>>({});
   const [isChecked, setIsChecked] = useState(false);
   const installation = useInstallation(target, offer);
-  const { install } = installation;
-  if (!offer) {
+  const { install, awaited } = installation;
+  if (!offer || awaited) {
     return (
       <Dialog isOpen onClose={onClose} title={t('connectors.title')}>
-        {placeholder}
+        {awaited ? <Awaited query={awaited} /> : placeholder}
       </Dialog>
     );
   }

@@ -49,16 +49,21 @@ const offer = {
 
 it('installs a connector into a chosen folder, together with the program that it needs', async () => {
   const calls: unknown[] = [];
+  let isReachable = false;
   const procedures: TestProcedures = {
     'mcp.getPublicConnectorDetail': () => offer,
-    'mcp.describeMarketProgram': () => ({
-      config: { command: 'uvx', args: ['notes'] },
-      missing: { name: 'uv', isInstallable: true },
-    }),
+    'mcp.describeMarketProgram'({ marketResourceId }) {
+      if (!isReachable) throw new Error('The market does not answer.');
+      return {
+        config: { command: 'uvx', args: ['notes'] },
+        digest: `digest of ${marketResourceId}`,
+        missing: { name: 'uv', isInstallable: true },
+      };
+    },
     'files.selectFilesAndFolders': () => ({ paths: [{ path: '/home/ann/Notes' }] }),
     'mcp.installUv': () => void calls.push('uv'),
-    'mcp.installMarketMcpServer': ({ serverId, parameters }) => {
-      calls.push(serverId, parameters);
+    'mcp.installMarketMcpServer': ({ serverId, parameters, shownDigest }) => {
+      calls.push(serverId, parameters, shownDigest);
       return { success: true };
     },
   };
@@ -66,11 +71,18 @@ it('installs a connector into a chosen folder, together with the program that it
     <MarketDetailDialog resourceId={offer.id} onClose={() => {}} />,
     procedures,
   );
+  // Nobody can agree to what they have not seen.
+  const retry = await screen.findByRole('button', { name: 'Try again' });
+  expect(screen.queryByRole('button', { name: 'Install Notes' })).toBeNull();
+  isReachable = true;
+  await user.click(retry);
   await screen.findByText(/^It needs uv/);
   await user.click(screen.getByRole('button', { name: 'Choose a folder' }));
   await screen.findByDisplayValue('/home/ann/Notes');
   await user.click(screen.getByRole('button', { name: 'Install Notes' }));
-  await expect.poll(() => calls).toEqual(['uv', 'notes', { FOLDER: '/home/ann/Notes' }]);
+  await expect
+    .poll(() => calls)
+    .toEqual(['uv', 'notes', { FOLDER: '/home/ann/Notes' }, 'digest of connector.notes']);
 });
 
 it('offers the applications of the hosted provider, and installs them there', async () => {
@@ -108,6 +120,7 @@ it('installs a connector that the market lists in full, without asking the hub f
   const { user } = await renderScreen(<MarketTab />, {
     'mcp.listConnectorCategories': () => [],
     'mcp.listPublicConnectorCatalog': () => ({ source: 'legacy', servers: [server], cliCards: [] }),
+    'mcp.describeMarketProgram': () => ({ config: {}, digest: 'shown' }),
     'mcp.installMarketMcpServer': (input) => {
       installed.push(input);
       return { success: true };

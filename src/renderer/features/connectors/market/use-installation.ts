@@ -17,15 +17,16 @@ export function useInstallation(
 ) {
   const { mcp } = useRpc();
   const queryClient = useQueryClient();
-  const { serverId, marketSource, hostedId } = target;
-  const { config, missing: program } =
-    useQuery({
-      ...mcp.describeMarketProgram.queryOptions({ serverId, marketSource }),
-      enabled: offer?.installed === false && hostedId === undefined,
-      // The user may install it while the dialog is open.
-      refetchOnWindowFocus: 'always',
-      gcTime: 0,
-    }).data ?? {};
+  const { hostedId, ...listed } = target;
+  const needsDescription = offer?.installed === false && hostedId === undefined;
+  const description = useQuery({
+    ...mcp.describeMarketProgram.queryOptions(listed),
+    enabled: needsDescription,
+    // The user may install it while the dialog is open.
+    refetchOnWindowFocus: 'always',
+    gcTime: 0,
+  });
+  const { config, digest: shownDigest, missing: program } = description.data ?? {};
   const installProgram = useMutation({
     ...mcp.installUv.mutationOptions(),
     meta: { showsFailure: true },
@@ -35,9 +36,16 @@ export function useInstallation(
     mutationFn: async (parameters: Record<string, string>) => {
       if (hostedId !== undefined) return mcp.installComposioConnector.mutate({ id: hostedId });
       if (program?.isInstallable) await installProgram.mutateAsync();
-      await mcp.installMarketMcpServer.mutate({ ...target, parameters });
+      await mcp.installMarketMcpServer.mutate({ ...listed, parameters, shownDigest });
     },
     onSuccess: () => refreshConnectorMarkets(queryClient, mcp),
   });
-  return { config, program, installProgram, install };
+  return {
+    config,
+    program,
+    installProgram,
+    install,
+    /** Set until the user can be told what they would install. */
+    awaited: needsDescription && !description.data ? description : undefined,
+  };
 }

@@ -1,4 +1,5 @@
 import type { PublicConnectorMarketContext } from '#main/lib/extensions/skill-hub/market-context.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { assertPlainNames } from '#shared/package-names.ts';
 import { isLoopbackHost } from '#shared/loopback-host.ts';
@@ -27,6 +28,16 @@ export interface InstallOptions extends MarketInstallOptions {
   resolvedDefinition?: MarketServer;
   /** The values for the connector's parameters. */
   parameters?: Record<string, string>;
+  /** The digest of what the user was told. Without it, nobody was. */
+  shownDigest?: string;
+}
+
+/** Names a connector of a market. With a resource id, it is exactly that one of an industry's market. */
+export interface MarketOffer {
+  serverId: string;
+  marketSource?: ConnectorMarketSource;
+  marketResourceId?: string;
+  industryCode?: string;
 }
 
 export interface InstallResult {
@@ -96,6 +107,9 @@ export class MarketInstalls {
     if (definition.id !== name || !isExpected || !access.isMarketDefinitionSupported(definition)) {
       throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
     }
+    if (options.shownDigest !== undefined && options.shownDigest !== digestOffer(definition)) {
+      throw new MarketError('MCP_MARKET_REGISTRY_CHANGED');
+    }
     assertPlainNames([definition.name, definition.name_zh]);
     const entry = createInstalledEntry(definition, {
       parameters: options.parameters,
@@ -119,6 +133,36 @@ export class MarketInstalls {
     return { success: true, alreadyInstalled: false, skillWarnings: warnings };
   }
 
+  /** Installs what a page offers. */
+  async installOffer(
+    { serverId, marketSource = 'market', marketResourceId, industryCode }: MarketOffer,
+    options: InstallOptions = {},
+  ): Promise<InstallResult> {
+    if (marketSource === 'enterprise' || !marketResourceId) {
+      return this.installMarketServer(serverId, marketSource, undefined, options);
+    }
+    const context = this.#deps.captureContext(industryCode);
+    return this.installIndustryMarketServer(serverId, marketResourceId, context, options);
+  }
+
+  /** Returns the definition from which `installOffer` would install the connector, and its digest. */
+  async readOffer({
+    serverId,
+    marketSource = 'market',
+    marketResourceId,
+    industryCode,
+  }: MarketOffer): Promise<{ definition: MarketServer; digest: string }> {
+    const definition =
+      marketSource === 'enterprise' || !marketResourceId
+        ? await this.readDefinition(serverId, marketSource)
+        : await this.#readIndustryDefinition(
+            serverId,
+            marketResourceId,
+            this.#deps.captureContext(industryCode),
+          );
+    return { definition, digest: digestOffer(definition) };
+  }
+
   /** Installs a connector of an industry's market under the resource id that the user has chosen. */
   async installIndustryMarketServer(
     serverId: string,
@@ -126,6 +170,24 @@ export class MarketInstalls {
     industryContext: PublicConnectorMarketContext,
     options: InstallOptions = {},
   ): Promise<InstallResult> {
+    const definition = await this.#readIndustryDefinition(
+      serverId,
+      marketResourceId,
+      industryContext,
+    );
+    return this.installMarketServer(serverId, 'market', () => industryContext.assertCurrent(), {
+      ...options,
+      expectedMarketId: options.expectedMarketId ?? definition.marketId,
+      resolvedDefinition: definition,
+      preserveExisting: true,
+    });
+  }
+
+  async #readIndustryDefinition(
+    serverId: string,
+    marketResourceId: string,
+    industryContext: PublicConnectorMarketContext,
+  ): Promise<MarketServer> {
     const { access, usesBizPublicConnectorCatalog } = this.#deps;
     const assertCurrent = (): void => {
       industryContext.assertCurrent();
@@ -145,12 +207,7 @@ export class MarketInstalls {
     if (!definition.marketId || !access.isMarketDefinitionSupported(definition)) {
       throw new MarketError('MCP_MARKET_RESOURCE_CONFLICT');
     }
-    return this.installMarketServer(serverId, 'market', assertCurrent, {
-      ...options,
-      expectedMarketId: options.expectedMarketId ?? definition.marketId,
-      resolvedDefinition: definition,
-      preserveExisting: true,
-    });
+    return definition;
   }
 
   /** Returns whether the market now runs the connector in another way than it was installed for. */
@@ -291,6 +348,11 @@ export class MarketInstalls {
     if (entry?._source === 'market' || entry?._source === 'enterprise') return entry;
     throw new ConnectorError('IDENTITY_CONNECTOR_NOT_FOUND');
   }
+}
+
+/** Covers what the connector runs or reaches. Its texts and its icon may change at any time. */
+function digestOffer({ defaultConfig, parameters = [] }: MarketServer): string {
+  return canonicalJsonDigest({ defaultConfig, parameters });
 }
 
 function findEntry(document: CustomMcpConfig, name: string) {
