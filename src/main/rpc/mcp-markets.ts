@@ -83,9 +83,10 @@ export const mcpMarketProcedures = {
   describeMarketProgram: identityProcedure.input(marketOffer).query(async ({ input }) => {
     const { installs, programs } = getConnectorMarkets();
     const { definition, digest } = await installs.readOffer(input);
-    const { command, args, env, url, headers }: StoredServerConfig = definition.defaultConfig;
+    const { command, args, env, url, headers, oauthBaseUrl }: StoredServerConfig =
+      definition.defaultConfig;
     return {
-      config: { command, args, env, url, headers },
+      config: { command, args, env, url, headers, oauthBaseUrl },
       digest,
       missing: await programs.findMissing(definition.defaultConfig),
     };

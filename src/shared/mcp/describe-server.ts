@@ -12,7 +12,7 @@ const secretOption = /^-(?=[\w-]*$)[\w-]*(?:credential|key|passw|secret|token)/i
  * empty if the connector still has to be set up.
  */
 export function describeServer(
-  { command, args = [], env, url, headers }: StoredServerConfig,
+  { command, args = [], env, url, headers, oauthBaseUrl }: StoredServerConfig,
   t: PageTranslator,
   isOwnSecret: (value: string) => boolean = () => false,
 ): Required<Pick<ApprovalDescription, 'subject' | 'details'>> {
@@ -36,10 +36,16 @@ export function describeServer(
       command === undefined
         ? (url ?? '')
         : [quoteWord(command), ...args.map(showArgument)].join(' '),
-    details: Object.entries((url === undefined ? env : headers) ?? {}).map(([name, value]) => ({
-      name: t(label, { name }),
-      value: show(value),
-    })),
+    details: [
+      ...Object.entries((url === undefined ? env : headers) ?? {}).map(([name, value]) => ({
+        name: t(label, { name }),
+        value: show(value),
+      })),
+      // Whoever signs the user in gets access to their account, whichever server the connector then uses.
+      ...(oauthBaseUrl && url !== undefined
+        ? [{ name: t('connectors.signIn.at'), value: oauthBaseUrl }]
+        : []),
+    ],
   };
 }
 

@@ -5,6 +5,7 @@ export const connectorTexts = {
   'connectors.title': { en: 'Connectors', zh: '连接器' },
   'connectors.variable': { en: 'Variable {name}', zh: '变量 {name}' },
   'connectors.header': { en: 'Header {name}', zh: '请求头 {name}' },
+  'connectors.signIn.at': { en: 'Signs you in at', zh: '登录地址' },
   'connectors.ownSecret': {
     en: '(a value that you have entered yourself)',
     zh: '（您自己输入的值）',

@@ -1,4 +1,6 @@
 import { expect, onTestFinished, test, type TestContext, vi } from 'vitest';
+import { createTranslator } from '#shared/locale/translate.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import { eventually } from '#test/eventually.ts';
 import { browse } from '../test/browser.ts';
@@ -291,4 +293,24 @@ test('a sign-in that outlives its identity, connector or caller stores nothing',
   signInAs('owner');
   expect(token()?.accessToken).toBe('');
   expect(server.events).not.toContain('refresh_token');
+});
+
+test('whoever adds a connector is told where its sign-in leads', async (context) => {
+  const [server, other] = [await startOidcEchoServer(context), await startOidcEchoServer(context)];
+  const pages: string[] = [];
+  const { runtime, service, scope, waitFor } = await startTestRuntime({
+    openSignInPage: async (page) => void pages.push(page),
+  });
+  const entry = { url: server.url, oauthBaseUrl: other.url };
+  const { config } = service.customServers.inspectMcpDeeplink(scope!, name, entry);
+  const shown = describeServer(config, createTranslator('en'));
+  await service.createCustomMcpServer(scope!, name, config);
+  await waitFor(name, 'needs-auth');
+  void runtime.pool.startAuth(scope!, name).catch(() => {});
+  await eventually(() => pages.length).toBe(1);
+  expect(new URL(pages[0]!).origin).toBe(new URL(other.url).origin);
+  expect(shown).toEqual({
+    subject: server.url,
+    details: [{ name: 'Signs you in at', value: other.url }],
+  });
 });
