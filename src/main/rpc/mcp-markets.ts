@@ -83,10 +83,10 @@ export const mcpMarketProcedures = {
   describeMarketProgram: identityProcedure.input(marketOffer).query(async ({ input }) => {
     const { installs, programs } = getConnectorMarkets();
     const { definition, digest } = await installs.readOffer(input);
-    const { command, args, env, url, headers, oauthBaseUrl }: StoredServerConfig =
+    const { command, args, env, url, headers, oauthBaseUrl, cli }: StoredServerConfig =
       definition.defaultConfig;
     return {
-      config: { command, args, env, url, headers, oauthBaseUrl },
+      config: { command, args, env, url, headers, oauthBaseUrl, cli },
       digest,
       missing: await programs.findMissing(definition.defaultConfig),
     };

@@ -12,7 +12,7 @@ const secretOption = /^-(?=[\w-]*$)[\w-]*(?:credential|key|passw|secret|token)/i
  * empty if the connector still has to be set up.
  */
 export function describeServer(
-  { command, args = [], env, url, headers, oauthBaseUrl }: StoredServerConfig,
+  { command, args = [], env, url, headers, oauthBaseUrl, cli }: StoredServerConfig,
   t: PageTranslator,
   isOwnSecret: (value: string) => boolean = () => false,
 ): Required<Pick<ApprovalDescription, 'subject' | 'details'>> {
@@ -30,21 +30,27 @@ export function describeServer(
       ? word.slice(0, -secret.length) + t('connectors.ownSecret')
       : quoteWord(word);
   };
+  const program = cli?.command;
+  const others = [
+    // Whoever signs the user in gets access to their account, whichever server the connector then uses.
+    { name: t('connectors.signIn.at'), value: url && oauthBaseUrl },
+    { name: t('connectors.tool'), value: (command ?? url) && program },
+    { name: t('connectors.tool.source'), value: cli?.artifact },
+  ];
   const label = url === undefined ? 'connectors.variable' : 'connectors.header';
   return {
     subject:
       command === undefined
-        ? (url ?? '')
+        ? (url ?? (typeof program === 'string' ? program : ''))
         : [quoteWord(command), ...args.map(showArgument)].join(' '),
     details: [
       ...Object.entries((url === undefined ? env : headers) ?? {}).map(([name, value]) => ({
         name: t(label, { name }),
         value: show(value),
       })),
-      // Whoever signs the user in gets access to their account, whichever server the connector then uses.
-      ...(oauthBaseUrl && url !== undefined
-        ? [{ name: t('connectors.signIn.at'), value: oauthBaseUrl }]
-        : []),
+      ...others.flatMap(({ name, value }) =>
+        typeof value === 'string' && value ? [{ name, value }] : [],
+      ),
     ],
   };
 }

@@ -6,6 +6,8 @@ export const connectorTexts = {
   'connectors.variable': { en: 'Variable {name}', zh: '变量 {name}' },
   'connectors.header': { en: 'Header {name}', zh: '请求头 {name}' },
   'connectors.signIn.at': { en: 'Signs you in at', zh: '登录地址' },
+  'connectors.tool': { en: 'Program on this computer', zh: '在此电脑上运行的程序' },
+  'connectors.tool.source': { en: 'Program from', zh: '程序来源' },
   'connectors.ownSecret': {
     en: '(a value that you have entered yourself)',
     zh: '（您自己输入的值）',

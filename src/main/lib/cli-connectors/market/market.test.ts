@@ -15,6 +15,8 @@ import { startTestRuntime } from '#main/lib/mcp/test/runtime.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { buildZip } from '#main/lib/system/test/archives.ts';
 import { silentLogger as log } from '#shared/logger.ts';
+import { createTranslator } from '#shared/locale/translate.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 import { eventually } from '#test/eventually.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
 import { requireTestProgram } from '#test/programs.ts';
@@ -205,6 +207,18 @@ test('a connector that is an MCP server and a command at once offers its command
   await asUser(() => markets.managedCli.prepareMissing());
   const ready = await asUser(async () => markets.managedCli.listReady());
   expect(ready.map(({ config }) => config.command)).toEqual(['crm']);
+});
+
+test('whoever installs a connector is told of the program that comes with it', () => {
+  const cli = { command: 'crm', artifact: 'https://cli.example/crm.zip' };
+  const t = createTranslator('en');
+  const source = { name: 'Program from', value: cli.artifact };
+  expect(describeServer({ cli }, t)).toEqual({ subject: 'crm', details: [source] });
+  const url = 'https://crm.example/mcp';
+  expect(describeServer({ url, cli }, t)).toEqual({
+    subject: url,
+    details: [{ name: 'Program on this computer', value: 'crm' }, source],
+  });
 });
 
 test('an installation without network says so, and can be repeated', async (context) => {

@@ -21,7 +21,6 @@ import { InstallButton } from '#renderer/platform/market/install-button.tsx';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import { MarketIcon } from '#renderer/platform/market/market-icon.tsx';
 import { describeServer } from '#shared/mcp/describe-server.ts';
-import { hasTransport } from '#shared/mcp/server-config.ts';
 import type { MarketServer, PublicConnectorDetail } from '#shared/mcp/market.ts';
 import { findConnectorMark } from './connector-marks.ts';
 import { ProgramNotice } from './program-notice.tsx';
@@ -236,14 +235,15 @@ interface InstallationNotesProps {
 function InstallationNotes({ offer, installation }: InstallationNotesProps) {
   const { config, program, installProgram } = installation;
   const name = useLocalized()(offer.name, offer.nameZh);
+  const description = config && describeServer(config, t);
   return (
     <>
-      {config && hasTransport(config) && (
+      {description?.subject && (
         <section>
           <h3 className="mb-1.5 font-medium">
-            {t(config.url === undefined ? 'connectors.market.runs' : 'connectors.market.reaches')}
+            {t(config?.url === undefined ? 'connectors.market.runs' : 'connectors.market.reaches')}
           </h3>
-          <RequestText {...describeServer(config, t)} />
+          <RequestText {...description} />
         </section>
       )}
       {program && <ProgramNotice program={program} hasFailed={installProgram.isError} />}

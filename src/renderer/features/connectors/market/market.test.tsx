@@ -120,7 +120,7 @@ it('installs a connector that the market lists in full, without asking the hub f
   const { user } = await renderScreen(<MarketTab />, {
     'mcp.listConnectorCategories': () => [],
     'mcp.listPublicConnectorCatalog': () => ({ source: 'legacy', servers: [server], cliCards: [] }),
-    'mcp.describeMarketProgram': () => ({ config: {}, digest: 'shown' }),
+    'mcp.describeMarketProgram': () => ({ config: { cli: { command: 'fs' } }, digest: 'shown' }),
     'mcp.installMarketMcpServer': (input) => {
       installed.push(input);
       return { success: true };
@@ -128,6 +128,7 @@ it('installs a connector that the market lists in full, without asking the hub f
   });
   await user.click(await screen.findByRole('button', { name: 'Feishu' }));
   await user.type(await screen.findByLabelText('APP_ID'), 'a1');
+  screen.getByRole('heading', { name: 'Runs on this computer' });
   await user.click(screen.getByRole('button', { name: 'Install Feishu' }));
   await expect
     .poll(() => installed)
