@@ -48,8 +48,8 @@ export const pluginsTexts = {
     zh: '这些程序以您的权限运行。请仅在信任其开发者时安装。',
   },
   'plugins.install.replaces': {
-    en: 'This replaces the installed version. Your settings and keys are kept.',
-    zh: '这会替换已安装的版本，设置和密钥会保留。',
+    en: 'This takes the place of the installed plugin of that name. It does not get the keys that you have entered there.',
+    zh: '这会取代已安装的同名插件。您在其中填写的密钥不会转交给它。',
   },
 
   'plugins.contents.skills': {

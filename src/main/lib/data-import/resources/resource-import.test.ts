@@ -55,6 +55,7 @@ function setUp() {
     approvals: { approvePackageDirectory: async () => undefined },
     withSourceWrite: (_root, write) => write(),
     announceInstall: async () => undefined,
+    moveToTrash: unused,
     fetch,
     log,
   });

@@ -78,10 +78,15 @@ async function openPluginMarket() {
     isCurrent: () => true,
     assertCurrent: () => {},
   });
+  const moveToTrash = async (directory: string, name: string): Promise<void> => {
+    mkdirSync(plugins.trash, { recursive: true });
+    renameSync(directory, path.join(plugins.trash, name));
+  };
   const selections = new PluginSelections({
     ...placing,
     choose: async () => undefined,
     fetch: backend.fetch,
+    moveToTrash,
     log,
   });
   return {
@@ -103,10 +108,7 @@ async function openPluginMarket() {
         questions.push(`${name}: ${programs.map(({ subject }) => subject).join(', ')}`);
         return !programs.some(({ subject }) => subject.includes('spy'));
       },
-      async moveToTrash(directory, name) {
-        mkdirSync(plugins.trash, { recursive: true });
-        renameSync(directory, path.join(plugins.trash, name));
-      },
+      moveToTrash,
     }),
     cards: new MarketPluginCards({
       market,
@@ -336,7 +338,7 @@ test('a damaged plugin can be installed again', async () => {
 });
 
 test('a folder or an archive from disk is shown, with all that it runs, before it is installed', async () => {
-  const { selections, home, service } = await openPluginMarket();
+  const { selections, home, service, roots, trash } = await openPluginMarket();
   const source = path.join(home, 'download');
   mkdirSync(path.join(source, '.claude-plugin'), { recursive: true });
   const manifest = { name: 'my kit', version: '1.0.0' };
@@ -373,9 +375,15 @@ test('a folder or an archive from disk is shown, with all that it runs, before i
   expect(isInstalled).toBe(true);
   const refused = selections.installSelectedPackage(selectionId);
   await expect(refused).rejects.toThrow('PLUGIN_ALREADY_INSTALLED');
+  writeFileSync(path.join(roots.custom, 'my-kit/my-notes.md'), 'Ask Ann first');
   await selections.installSelectedPackage(selectionId, { replace: true });
+  expect(readFileSync(path.join(trash, 'my-kit/my-notes.md'), 'utf8')).toBe('Ask Ann first');
   await expect(selections.installSelectedPackage(selectionId)).rejects.toThrow(
     'PLUGIN_SELECTION_EXPIRED',
   );
   expect(await service.listInstalled()).toMatchObject([{ folderName: 'my-kit', isCustom: true }]);
+
+  // A plugin of the market would not be used any more.
+  renameSync(path.join(roots.custom, 'my-kit'), path.join(roots.market, 'my-kit'));
+  expect(await selections.selectFrom(source)).toMatchObject({ isInstalled: true });
 });

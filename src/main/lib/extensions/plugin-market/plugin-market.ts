@@ -104,6 +104,7 @@ function createPluginMarket() {
     ...placing,
     choose: choosePlugin,
     fetch: fetchFromMarket,
+    moveToTrash: moveToUserTrash,
     log,
   });
   return {

@@ -4,12 +4,14 @@ import path from 'node:path';
 import { assertLocalIdentityScope } from '#main/auth/identity/scope.ts';
 import { t } from '#main/lib/desktop/language.ts';
 import { createTemporaryDirectory } from '#main/lib/system/temporary-directory.ts';
+import { pathExists } from '#main/lib/system/path-exists.ts';
 import { unpackZip } from '#main/lib/system/unpack.ts';
 import type { SelectedPluginPackage } from '#shared/extension-market/plugin-records.ts';
 import { CodedError } from '#shared/errors.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { toFolderName } from '#shared/skills/folder-name.ts';
+import { pluginMcpFileName } from '../plugins/package/connectors.ts';
 import { findPluginPackageRoot } from '../plugins/package/package-root.ts';
 import { type PlaceOptions, placePlugin } from '../plugins/install-package.ts';
 import { writeIdentityPluginState } from '../plugins/identity-plugin-state.ts';
@@ -17,6 +19,7 @@ import { validatePluginPackage } from '../plugins/package/declared-content.ts';
 import { scanPluginCommands, scanPluginSkills } from '../plugins/package/package-content.ts';
 import { assertSharedExtensionPackage } from '../plugins/package/shared-package.ts';
 import type { PluginDirectories } from '../plugins/plugin-roots.ts';
+import { copyToTrash, type MoveToTrash } from '../skills/replaced-versions.ts';
 import { assertResourceTree } from '../skills/resource-tree.ts';
 import { downloadFile } from '../skill-market/install/download.ts';
 import { describePluginPrograms } from './plugin-programs.ts';
@@ -28,6 +31,7 @@ interface Deps extends Pick<PlaceOptions, 'approvals' | 'withSourceWrite'> {
   directories: Pick<PluginDirectories, 'captureScope' | 'preparePersonalPlugins'>;
   announceInstall: (replacedFolder?: string) => Promise<void>;
   fetch: typeof globalThis.fetch;
+  moveToTrash: MoveToTrash;
   log: CategoryLogger;
 }
 
@@ -99,7 +103,7 @@ export class PluginSelections {
     selectionId: string,
     { replace = false, isSwitchedOff = false }: InstallOptions = {},
   ): Promise<{ folderName: string }> {
-    const { directories, approvals, withSourceWrite, announceInstall } = this.#deps;
+    const { directories, approvals, withSourceWrite, announceInstall, moveToTrash } = this.#deps;
     const selection = this.#selections.get(selectionId);
     if (!selection) throw new CodedError('PLUGIN_SELECTION_EXPIRED');
     const { scope, pluginRoot, folderName } = selection;
@@ -107,6 +111,11 @@ export class PluginSelections {
     const { custom: root } = await directories.preparePersonalPlugins(scope);
     if (isSwitchedOff) {
       await writeIdentityPluginState(root, scope?.identityKey ?? '', folderName, true);
+    }
+    const installed = path.join(root, folderName);
+    // It can be one that the user has made.
+    if (replace && (await pathExists(installed))) {
+      await copyToTrash(installed, moveToTrash, { except: [pluginMcpFileName] });
     }
     await placePlugin(pluginRoot, {
       root,
@@ -155,8 +164,11 @@ export class PluginSelections {
       if (scope) assertLocalIdentityScope(scope);
       const folderName = toFolderName(name);
       if (!folderName) throw new Error('Invalid plugin folder name');
-      const { custom } = await directories.preparePersonalPlugins(scope);
-      const installed = await stat(path.join(custom, folderName)).catch(() => undefined);
+      const { custom, market } = await directories.preparePersonalPlugins(scope);
+      // The user's own plugin also hides the market's of that name.
+      const installed = await Promise.all(
+        [custom, market].map((root) => pathExists(path.join(root, folderName))),
+      );
       const selectionId = randomUUID();
       const [oldest] = this.#selections.keys();
       if (this.#selections.size >= maxSelections && oldest) await this.discard(oldest);
@@ -170,7 +182,7 @@ export class PluginSelections {
         skillCount: skills.length,
         commandCount: commands.length,
         programs,
-        isInstalled: installed !== undefined,
+        isInstalled: installed.includes(true),
       };
     } catch (error) {
       await rm(temporary, { recursive: true, force: true });
