@@ -51,8 +51,9 @@ export const cliConnectorProcedures = router({
   addFromMarket: identityProcedure
     .input(z.object({ resourceId: hubResourceIdSchema }))
     .mutation(async ({ input }) => {
-      const source = await getConnectorMarkets().readCliPackage(input.resourceId);
-      return (await import('./packages/tools.ts')).commandLineTools.add(source);
+      const { resourceId } = input;
+      const source = await getConnectorMarkets().readCliPackage(resourceId);
+      return (await import('./packages/tools.ts')).commandLineTools.add({ ...source, resourceId });
     }),
   /** Signs in to WeCom as a bot that exists already. */
   signInWithBot: identityProcedure

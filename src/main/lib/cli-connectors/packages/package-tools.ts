@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { chmod, mkdir, readdir, rm } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import * as z from 'zod';
 import {
@@ -69,7 +69,10 @@ interface Deps {
 }
 
 /** Without a digest, the user vouches for what is at the address. */
-export type PackageSource = { file: string } | { address: string; sha256?: string };
+export type PackageSource =
+  | { file: string }
+  /** `resourceId` is that of the market. */
+  | { address: string; sha256?: string; resourceId?: string };
 
 interface Package {
   bundle: CliBundle;
@@ -77,6 +80,8 @@ interface Package {
 }
 
 const idPrefix = 'packages:';
+/** Holds the market's id of a tool, and nothing if the user has brought it. */
+const originFile = 'origin';
 /** An agent that types one of these means the program itself, whether the computer has it or not. */
 const reservedCommands: ReadonlySet<string> = new Set(
   ['node', 'npm', 'npx', 'python', 'python3', 'pip', 'uv', 'uvx'].concat(
@@ -168,14 +173,15 @@ export class PackageTools implements CommandLineToolOwner {
         }
         const bundle = await unpackPackage(archive, content);
         if (!isAllowed(bundle.manifest)) throw new Error(t('cliTools.notAllowed'));
-        const id = await this.#assertIsFree(bundle);
+        const origin = ('address' in source && source.resourceId) || '';
+        const id = await this.#assertIsFree(bundle, origin);
         await packages.install(bundle);
         if (!(await hasPackageProgram(bundle))) throw new Error(t('cliTools.package.noProgram'));
         // An archive made on Windows has no permissions.
         const { file, firstArgs } = getPackageProgram(bundle);
         if (firstArgs.length === 0) await chmod(file, 0o755);
         assertLocalIdentityScope(scope);
-        await this.#put(bundle, id);
+        await this.#put(bundle, id, origin);
         return bundle.manifest.name;
       } finally {
         await rm(work, { recursive: true, force: true, maxRetries: 3 });
@@ -196,17 +202,20 @@ export class PackageTools implements CommandLineToolOwner {
   }
 
   /** Returns the tool's id. Throws if its command belongs to another program. */
-  async #assertIsFree({ manifest }: CliBundle): Promise<string> {
+  async #assertIsFree({ manifest }: CliBundle, origin: string): Promise<string> {
     const { listMarketCommands, createEnvironment } = this.#deps;
     const command = manifest.runtime.logicalCommand;
     // Not every file system tells "Tool" from "tool".
     const name = command.toLowerCase();
     const id = sha256Hex(name).slice(0, 32);
-    const existing = await this.#read(path.join(this.#root, id));
+    const folder = path.join(this.#root, id);
+    const existing = await this.#read(folder);
+    // Any package can bear the name of another one, whose sign-in it would get. Earlier versions have noted no origin.
+    const known = await readFile(path.join(folder, originFile), 'utf8').catch(() => origin);
     const isTaken =
       reservedCommands.has(name) ||
       (hasFeltoBundle() && lowCodeCommands.includes(name)) ||
-      (existing && existing.bundle.manifest.name !== manifest.name) ||
+      (existing && (existing.bundle.manifest.name !== manifest.name || known !== origin)) ||
       (await listMarketCommands()).some((other) => other.toLowerCase() === name);
     if (isTaken) throw new Error(t('cliTools.package.commandTaken', { command }));
     const isOnComputer = await resolveExecutable(command, {
@@ -222,11 +231,12 @@ export class PackageTools implements CommandLineToolOwner {
   }
 
   /** Puts the package in place and switches its tool on. */
-  async #put(bundle: CliBundle, id: string): Promise<void> {
+  async #put(bundle: CliBundle, id: string, origin: string): Promise<void> {
     const folder = path.join(this.#root, id);
     const current = path.join(folder, 'package');
     await (await this.#read(folder))?.tool.stop();
     await mkdir(folder, { recursive: true, mode: 0o700 });
+    await writeFile(path.join(folder, originFile), origin);
     // After a crash, `recoverInterruptedInstalls` knows what to do with this name.
     const old = path.join(folder, `.old-package-${randomUUID()}`);
     const hasOld = await pathExists(current);

@@ -67,8 +67,8 @@ function setUp() {
       writeFileSync(file, await buildZip(files));
       return asUser(() => tools.add({ file }));
     },
-    addFrom: (address: string, digest?: string) =>
-      asUser(() => tools.add({ address, sha256: digest })),
+    addFrom: (address: string, sha256?: string, resourceId?: string) =>
+      asUser(() => tools.add({ address, sha256, resourceId })),
     act: async (action: CommandLineToolAction) => {
       const [tool] = await read();
       await asUser(() => tools.run(tool!.id, action));
@@ -252,6 +252,19 @@ test.for<[string, Record<string, string>, string]>([
   const { add, getRoot } = setUp();
   await expect(add(content)).rejects.toThrow(message);
   expect(readdirSync(getRoot())).toEqual([]);
+});
+
+test('a tool of the market is replaced only by itself', async () => {
+  const { add, addFrom, served, read } = setUp();
+  const address = 'https://market.example/greeter.zip';
+  served.set(address, new Uint8Array(await buildZip(files)));
+  await addFrom(address, undefined, 'tool.greeter');
+  await addFrom(address, undefined, 'tool.greeter');
+  // It would get the sign-in of the other one.
+  const refusal = 'belongs to another tool';
+  await expect(addFrom(address, undefined, 'tool.other')).rejects.toThrow(refusal);
+  await expect(add(files)).rejects.toThrow(refusal);
+  expect(await read()).toHaveLength(1);
 });
 
 test('a new version that cannot be installed leaves the old one as it is', async () => {
