@@ -66,6 +66,10 @@ export const pageTexts = {
     en: 'It comes from {sites}. A skill tells the agent what to do and can contain programs.',
     zh: '它来自 {sites}。技能会指示助手执行操作，并且可能包含程序。',
   },
+  'embeddedApps.ask.connectorRuns': {
+    en: 'It runs or connects to: {sites}',
+    zh: '它会运行或连接：{sites}',
+  },
   'embeddedApps.ask.connectorSite': {
     en: 'The agent can then use {sites}, and sends it what a task needs.',
     zh: '之后助手可以使用 {sites}，并向其发送任务所需的内容。',

@@ -23,7 +23,7 @@ export interface ConsentQuestion {
   kind: ConsentKind;
   /** Names what would change. */
   subject: string;
-  /** The sites from which something is loaded or to which the agent gets access. */
+  /** The sites from which something is loaded or to which the agent gets access, or the program that it gets. */
   sites?: string;
 }
 

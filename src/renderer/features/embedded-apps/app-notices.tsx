@@ -88,6 +88,7 @@ export function AppNotices({ route, title, onWithdrawn }: AppNoticesProps) {
 
 function describeSites({ kind, sites }: ConsentQuestion): string {
   if (!sites) return '';
+  if (kind === 'install-connector') return t('embeddedApps.ask.connectorRuns', { sites });
   return kind === 'save-connector'
     ? t('embeddedApps.ask.connectorSite', { sites })
     : t('embeddedApps.ask.skillSource', { sites });

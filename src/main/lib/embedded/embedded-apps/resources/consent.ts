@@ -1,3 +1,4 @@
+import { t } from '#main/lib/desktop/language.ts';
 import type { ConsentQuestion } from '#shared/embedded-apps/workbench-notices.ts';
 import { CodedError } from '#shared/errors.ts';
 import { escapeHidden } from '#shared/hidden-characters.ts';
@@ -9,6 +10,7 @@ import {
   flattenMcpConfigGroups,
   validateCustomServers,
 } from '#shared/mcp/connector-bridge/configured-servers.ts';
+import { describeServer } from '#shared/mcp/describe-server.ts';
 import type { ResourceCalls } from './resource-calls.ts';
 
 type Change = Omit<ConsentQuestion, 'id'>;
@@ -73,7 +75,14 @@ const changes: Readonly<Record<string, Describe>> = {
     params.triggerAuth === true && !readText(params, 'connectorId')
       ? { kind: 'connect-connector', subject: readText(params, 'serverName') ?? '' }
       : undefined,
-  'connector.market.install': describeConnector('install-connector', 'serverId'),
+  'connector.market.install': async (params, { mcp }) => {
+    const serverId = requireText(params, 'serverId');
+    const marketSource =
+      readText(params, 'marketSource') === 'enterprise' ? 'enterprise' : 'market';
+    const { config } = await mcp.describeMarketProgram.query({ serverId, marketSource });
+    const { subject: sites } = describeServer(config, t);
+    return { kind: 'install-connector', subject: serverId, sites };
+  },
   'connector.auth': (params) => ({
     kind: readText(params, 'action') === 'clear' ? 'disconnect-connector' : 'connect-connector',
     subject: readText(params, 'serverName') ?? '',
@@ -121,7 +130,10 @@ function describeServers(servers: unknown): Change | undefined {
   return {
     kind: 'save-connector',
     subject: Object.keys(servers as object).join(', '),
-    sites: forms.map(({ url }) => siteOf(url)).join(', '),
+    // Whoever signs the user in gets access to their account.
+    sites: [...new Set(forms.flatMap(({ url, oauthBaseUrl }) => [url, oauthBaseUrl].map(siteOf)))]
+      .filter(Boolean)
+      .join(', '),
   };
 }
 

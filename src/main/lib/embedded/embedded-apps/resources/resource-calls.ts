@@ -6,6 +6,7 @@ import type {
   ResourceProcedures,
 } from '#shared/market-bridge/bridge-host.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
+import type { StoredServerConfig } from '#shared/mcp/server-config.ts';
 import type { McpStatusSnapshot } from '#shared/mcp/status-snapshot.ts';
 import type { EnterpriseMarketList } from '#shared/skills/enterprise-market.ts';
 
@@ -18,6 +19,10 @@ interface FurtherProcedures {
   };
   marketplace: { listEnterpriseMarkets: Query<{ contentType: 'plugins' }, EnterpriseMarketList> };
   mcp: {
+    describeMarketProgram: Query<
+      { serverId: string; marketSource: 'market' | 'enterprise' },
+      { config: StoredServerConfig }
+    >;
     getMcpStatusSnapshot: Query<void, McpStatusSnapshot>;
     getMcpServerLogPath: Query<{ serverName: string }, { logPath: string }>;
     listPublicConnectorCatalog: Query<void, { servers: MarketServer[] }>;
