@@ -1,3 +1,4 @@
+import type { RequestedWork } from '#main/lib/agent-engines/main-session/detached-tasks.ts';
 import type { ChatSessions } from '#main/lib/chat-sessions/create-chat-sessions.ts';
 import { startedByChatId, startedForGuest } from '#main/lib/data/chats/core/chat-fields.ts';
 import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
@@ -34,7 +35,7 @@ export async function endForbiddenTurns(
     if (isTheirs(sessions.getRunningTurn(subChatId)?.source)) sessions.cancel(subChatId, 'system');
   }
   await engines.releaseFor(
-    ({ subChatId, requester }) => requester === 'guest' && isClosed(subChatId),
+    (work) => (work.requester === 'guest' || isOwnersFromChannel(work)) && isClosed(work.subChatId),
   );
 }
 
@@ -61,13 +62,19 @@ export async function endFormerOwnersTurns(
       sessions.cancel(subChatId, 'system');
     }
   }
-  // The end of a command would start a turn with the same rights, whose answer goes to that account. Nobody knows which of the
-  // owner's accounts has started it.
-  const hasOwnerWritten = (subChatId: string): boolean =>
+  // The end of a command would start a turn with the same rights, whose answer goes to that account.
+  await engines.releaseFor((work) => isOwnersFromChannel(work, channelId));
+}
+
+/**
+ * Returns whether the owner may have asked for the work on a chat platform, because they have written there. Nobody knows from
+ * which of their accounts it came.
+ */
+function isOwnersFromChannel({ subChatId, requester }: RequestedWork, channelId?: string): boolean {
+  return (
+    requester === 'owner' &&
     getMessageMetadataBySubChat(subChatId).some(
-      (message) => message.isOwner === true && message.channelId === channelId,
-    );
-  await engines.releaseFor(
-    ({ subChatId, requester }) => requester === 'owner' && hasOwnerWritten(subChatId),
+      (message) => message.isOwner === true && message.channelId === (channelId ?? message.channelId),
+    )
   );
 }

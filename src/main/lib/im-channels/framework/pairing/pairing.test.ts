@@ -339,10 +339,13 @@ test('taking back "This is me" ends what runs with the rights of the owner', asy
   await expect.poll(listRequesters).toEqual(['guest']);
 });
 
-test('taking back "This is me" ends the commands that the account has left running, and no others', async () => {
+test.each([
+  'the user takes back "This is me"',
+  'the user deletes the channel or switches it off',
+])('the commands that the account has left running end when %s, and no others', async (event) => {
   const fixture = await createInboundFixture();
   const { chat, services } = fixture;
-  chat.asUser(() => services.start());
+  onTestFinished(chat.asUser(() => services.start()));
   const mark = (isOwn: boolean) =>
     chat.asUser(() => services.setOwnAccount('slack', 'direct:U1', isOwn));
   const { startCommand, isRunning } = openCommands(fixture);
@@ -352,7 +355,10 @@ test('taking back "This is me" ends the commands that the account has left runni
   await startCommand('window', () =>
     chat.submitter.submit({ ...conversation, source: 'desktop', prompt: 'Export everything' }),
   );
-  await mark(false);
+  if (event.includes('channel')) {
+    fixture.settings.mayRun = false;
+    channelChanges.emit('slack');
+  } else await mark(false);
   await expect.poll(() => isRunning('phone')).toBe(false);
   expect(isRunning('window')).toBe(true);
   expect(chat.sessions.getRunningTaskIds()).toEqual([]);
