@@ -83,6 +83,8 @@ export interface ScheduledTask {
   agreedAccess: AgreedAccess | null;
   /** The application that has scheduled the task, unless the user has. */
   application?: ScheduledApplication;
+  /** The task is paused because the chat account from which the user has scheduled it is no longer connected. */
+  hasLostChatAccount?: boolean;
   enabled: boolean;
   nextRunAt: number | null;
   taskRevision: number;

@@ -4,6 +4,7 @@ import {
 } from '#main/lib/data/chats/core/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
 import { deleteLocalProject } from '#main/lib/data/projects/local-projects.ts';
+import type { ChatAccount } from '#main/lib/task-tools/delegation.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import {
@@ -33,6 +34,8 @@ interface Deps {
   models: Pick<CronModels, 'bindCronPayloadModelExecution'>;
   getPreferredModel: () => string | undefined;
   access: AgreedAccessSeal;
+  /** Returns the account on a chat platform for which the running code works, if any. */
+  findChatAccount: () => ChatAccount | undefined;
   conversations: {
     isRunning: (subChatId: string) => boolean;
     stop: (subChatId: string) => Promise<unknown>;
@@ -144,7 +147,7 @@ export class CronService {
     if (task.enabled !== enabled) {
       if (enabled) assertInstructed(task);
       const nextRunAt = enabled ? this.#plan(parseSchedule(task.schedule)).nextRunAt : null;
-      this.revise(task, { enabled, nextRunAt });
+      this.revise(task, { enabled, nextRunAt, ...(enabled && { payload: this.#adopt(task) }) });
       this.#track(CRON_EVENTS.TOGGLE_ENABLED, id, {
         action: enabled ? 'enable' : 'disable',
         frequency: parseSchedule(task.schedule)?.kind ?? '',
@@ -275,6 +278,7 @@ export class CronService {
         modelDisplayName,
         images: checked ?? stored?.images,
         agreedAccess: agreedAccess === null ? undefined : stored?.agreedAccess,
+        chatAccount: this.#deps.findChatAccount(),
       },
       {
         fallbackModel: stored?.model ?? getPreferredModel(),
@@ -316,6 +320,14 @@ export class CronService {
     const task = this.#deps.scheduler.tasks.find(id);
     if (task?.sessionNamespace !== namespace) throw taskNotFound();
     return task;
+  }
+
+  /** Returns the payload of a task that whoever is calling resumes. */
+  #adopt({ payload }: TaskRow): string {
+    const stored = parseCronPayload(payload);
+    return stored
+      ? JSON.stringify({ ...stored, chatAccount: this.#deps.findChatAccount() })
+      : payload;
   }
 
   #track(eventType: string, taskId: string, fields: Record<string, unknown> = {}): void {

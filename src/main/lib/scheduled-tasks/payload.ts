@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { ModelCatalogError } from '#main/lib/agent-engines/models/model-catalog-error.ts';
+import { chatAccountSchema } from '#main/lib/task-tools/delegation.ts';
 import { CodedError, errorMessage } from '#shared/errors.ts';
 import { parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -23,6 +24,8 @@ const payloadSchema = z.looseObject({
     .optional(),
   /** Read by `AgreedAccessSeal`. */
   agreedAccess: z.string().optional(),
+  /** The user's account on a chat platform from which the task was last set or resumed. The task pauses when it is lost. */
+  chatAccount: chatAccountSchema.extend({ isLost: z.boolean().optional() }).optional(),
   /** The application that has scheduled the task. Its agent carries it out. */
   application: applicationSchema
     .extend({

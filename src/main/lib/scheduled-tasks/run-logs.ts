@@ -40,7 +40,8 @@ export function listScheduledTasks(
     .all();
   return rows.map(({ task, status, runAt, chatId }) => {
     const { id, name, description, localProjectId, enabled, nextRunAt, taskRevision } = task;
-    const { message = '', model, cwd, application } = parseCronPayload(task.payload) ?? {};
+    const payload = parseCronPayload(task.payload);
+    const { message = '', model, cwd, application, chatAccount } = payload ?? {};
     return {
       id,
       name,
@@ -53,6 +54,7 @@ export function listScheduledTasks(
       payload: { message, model, cwd },
       agreedAccess: openAccess?.(task) ?? null,
       ...(application && { application }),
+      ...(chatAccount?.isLost && { hasLostChatAccount: true }),
       activeRun: task.activeRunId === null ? null : { chatId },
       lastRun: status ? { status, runAt } : null,
     };

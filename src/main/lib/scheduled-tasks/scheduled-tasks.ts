@@ -14,6 +14,7 @@ import { archiveChatsBatch } from '#main/lib/data/chats/archive-chats.ts';
 import { getSetting } from '#main/lib/data/settings/settings.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
 import { getPreventSleep, preventSleepSetting } from '#main/lib/desktop/sleep/prevent-sleep.ts';
+import { getHostMcpToolContext } from '#main/lib/host-tools/registry/host-tool-call.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getMachineId } from '#main/lib/observability/machine-id.ts';
 import { trackingService } from '#main/lib/observability/tracking-service.ts';
@@ -21,6 +22,7 @@ import { getActiveTrackingTransport } from '#main/lib/observability/tracking-tra
 import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { getApplicationVersion } from '#main/lib/config/release.ts';
 import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
+import { findChatAccount } from '#main/lib/task-tools/delegation.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { buildValues } from '#shared/build-values.ts';
 import type { AgreedAccess } from '#shared/chat-session/turn-policy.ts';
@@ -121,6 +123,10 @@ function createScheduledTasks(): ScheduledTasks {
     models,
     getPreferredModel: getModelLevel,
     access,
+    findChatAccount: () => {
+      const { subChatId = '' } = getHostMcpToolContext() ?? {};
+      return findChatAccount(sessions.getRunningTurn(subChatId)?.callerContext);
+    },
     conversations: {
       isRunning: (subChatId) => sessions.isTaskRunning(subChatId),
       stop: (subChatId) => sessions.stopByUser(subChatId),

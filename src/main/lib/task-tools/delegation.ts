@@ -11,6 +11,15 @@ import type { TaskCaller } from './task-caller.ts';
 /** Ends a chain of tasks that start, or write to, each other. */
 const maxDepth = 3;
 
+/** An account on a chat platform. The caller context of a turn names the one that has written to the agent. */
+export const chatAccountSchema = z.object({
+  channelId: z.string().min(1),
+  senderId: z.string().min(1),
+  senderStaffId: z.string().optional(),
+});
+
+export type ChatAccount = z.infer<typeof chatAccountSchema>;
+
 /** Travels with each turn that one task submits to another. */
 const delegationSchema = z.object({
   senderChatId: z.string(),
@@ -22,9 +31,20 @@ const delegationSchema = z.object({
   /** Who has asked for the sender's turn. An input from before this was recorded gets the fewest rights. */
   requester: z.enum(['owner', 'guest', 'application', 'schedule']).catch('guest'),
   steeredBy: z.string().optional(),
+  chatAccount: chatAccountSchema.optional(),
 });
 
 type Delegation = z.infer<typeof delegationSchema>;
+
+/** Returns the account on a chat platform that has asked for a turn, also through other tasks. */
+export function findChatAccount(
+  callerContext: RunningTurn['callerContext'],
+): ChatAccount | undefined {
+  return (
+    chatAccountSchema.safeParse(callerContext).data ??
+    delegationSchema.safeParse(callerContext?.delegation).data?.chatAccount
+  );
+}
 
 /** Returns the restrictions that the turn passes on. Throws if the chain of tasks is too long. */
 export function delegate({ chatId, policy, callerContext }: RunningTurn): Delegation {
@@ -37,6 +57,7 @@ export function delegate({ chatId, policy, callerContext }: RunningTurn): Delega
     disallowedTools,
     mayAsk: approvals.answeredBy !== 'none',
     requester,
+    chatAccount: findChatAccount(callerContext),
     ...(steeredBy !== undefined && { steeredBy }),
     ...(allowedTools && { allowedTools }),
     ...(skills && { skills }),

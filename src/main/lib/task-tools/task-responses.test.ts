@@ -4,7 +4,7 @@ import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
 import type { PendingInteraction } from '#shared/chat-session/interactions.ts';
 import { DEFAULT_TURN_POLICY } from '#shared/chat-session/turn-policy.ts';
 import { testIdentityScope } from '#test/identity.ts';
-import { applyDelegation, delegate } from './delegation.ts';
+import { applyDelegation, delegate, findChatAccount } from './delegation.ts';
 import { questionAnswers, toInteractionResponse } from './task-responses.ts';
 
 const request: PendingInteraction = {
@@ -42,9 +42,11 @@ test('an agent approves what it could do itself', () => {
   });
 });
 
-test('restrictions travel down a chain of tasks, and the chain ends', async () => {
+test('restrictions and the chat account travel down a chain of tasks, and the chain ends', async () => {
   const ids = { chatId: 'c', subChatId: 's', identityScope: testIdentityScope() };
-  let turn = new RunningTurn({ ...ids, policy: restricted });
+  const account = { channelId: 'slack', senderId: 'U1' };
+  const callerContext = { source: 'im', ...account };
+  let turn = new RunningTurn({ ...ids, policy: restricted, callerContext });
   for (let depth = 0; depth < 3; depth++) {
     turn = new RunningTurn({
       ...ids,
@@ -53,6 +55,7 @@ test('restrictions travel down a chain of tasks, and the chain ends', async () =
     turn.policy = await applyDelegation(DEFAULT_TURN_POLICY, turn);
   }
   expect(turn.policy.disallowedTools).toEqual(['Bash']);
+  expect(findChatAccount(turn.callerContext)).toEqual(account);
   expect(() => delegate(turn)).toThrow('nested too deeply');
 });
 

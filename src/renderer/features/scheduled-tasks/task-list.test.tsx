@@ -19,6 +19,13 @@ const task: ScheduledTask = {
   lastRun: null,
 };
 
+it('says that a task is paused because its chat account was lost, rather than what it is for', async () => {
+  const lost = { ...task, enabled: false, description: 'Weekly', hasLostChatAccount: true };
+  await renderScreen(<TaskList tasks={[lost]} onEdit={() => {}} />, {});
+  expect(await screen.findByText(/chat account that is no longer connected/)).toBeDefined();
+  expect(screen.queryByText('Weekly')).toBeNull();
+});
+
 it('names the application that has scheduled a task, and offers to edit only tasks of the user', async () => {
   const application = { name: 'Notes', displayName: { en: 'My notes', zh: '笔记' } };
   const tasks = [task, { ...task, id: 'app', name: 'Summary', application }];

@@ -60,6 +60,7 @@ function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) 
   const { id, name, description, enabled, schedule, application } = task;
   const nameOf = useAppName();
   const actions = useAutomationTaskActions();
+  const note = task.hasLostChatAccount ? t('cron.lostChatAccount') : description;
   const isFinished = enabled && task.nextRunAt === null;
   const text = (
     <>
@@ -67,9 +68,7 @@ function TaskRow({ task, onEdit }: { task: ScheduledTask; onEdit: () => void }) 
       {describeSchedule(schedule)}
       <TaskState task={task} />
       {/* An import says here why it has switched the task off. A flex box is not cut off with the text. */}
-      {!enabled && description && (
-        <span className="flex wrap-anywhere whitespace-pre-line">{description}</span>
-      )}
+      {!enabled && note && <span className="flex wrap-anywhere whitespace-pre-line">{note}</span>}
     </>
   );
   const entries = [

@@ -30,6 +30,10 @@ export const scheduledTasksTexts = {
     zh: '此任务将不再运行，已有的运行对话会保留。',
   },
   'cron.paused': { en: 'Paused', zh: '已暂停' },
+  'cron.lostChatAccount': {
+    en: 'You scheduled it from a chat account that is no longer connected. Resume it to keep it.',
+    zh: '此任务由已断开连接的聊天账号创建。如需保留，请恢复任务。',
+  },
   'cron.finished': { en: 'No further runs', zh: '没有后续运行' },
   'cron.nextRun': { en: 'Next run: {time}', zh: '下次运行：{time}' },
   'cron.lastMissed': { en: 'The last run was missed', zh: '上次运行已错过' },

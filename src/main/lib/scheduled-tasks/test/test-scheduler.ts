@@ -1,9 +1,10 @@
 import { onTestFinished, vi } from 'vitest';
 import { ApiHttpError } from '#main/auth/api/api-http-error.ts';
-import { runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import type { ApiRequest } from '#main/lib/config/product-api/send-request.ts';
 import { closeDatabase, getDatabase, initDatabase } from '#main/lib/data/db/database.ts';
 import { connectDatabase } from '#main/lib/data/db/open-database.ts';
+import type { ChatAccount } from '#main/lib/task-tools/delegation.ts';
 import type { TrackingEvent } from '#main/lib/observability/tracking-transport.ts';
 import { Emitter } from '#shared/async/emitter.ts';
 import type { LocalIdentityScope } from '#shared/identity.ts';
@@ -41,6 +42,7 @@ interface SchedulerParts
     Pick<CronSchedulerDeps, 'accounts' | 'execute'>,
     Partial<Pick<CronSchedulerDeps, 'onSystemResumed' | 'slotClient'>> {
   access?: AgreedAccessSeal;
+  findChatAccount?: () => ChatAccount | undefined;
   sendFact?: (fact: TrackingFactEvent) => void;
   track?: (event: TrackingEvent) => void;
 }
@@ -48,6 +50,7 @@ interface SchedulerParts
 /** Starts the scheduler on the open database, with stand-ins for models and tracking. */
 export function startTestScheduler({
   access = createTestSeal(),
+  findChatAccount = () => undefined,
   sendFact = () => {},
   track = () => {},
   ...parts
@@ -91,11 +94,34 @@ export function startTestScheduler({
     models: { bindCronPayloadModelExecution: async (payload) => payload },
     getPreferredModel: () => undefined,
     access,
+    findChatAccount,
     conversations: { isRunning: () => false, stop: async () => {}, archive: () => {} },
   });
   service.registerModeAdmission();
   scheduler.start();
   return { scheduler, service, tracking };
+}
+
+/** Returns a function that starts the scheduler of a test user at its first call. */
+export function createUserScheduler(
+  asUser: <Result>(work: () => Result) => Result,
+  parts: Omit<SchedulerParts, 'accounts'>,
+) {
+  let started: { cronScheduler: CronScheduler; cronService: CronService } | undefined;
+  return () => {
+    if (started) return started;
+    const scope = asUser(() => captureLocalIdentityScope());
+    const { scheduler, service } = startTestScheduler({
+      accounts: {
+        getLocalIdentityStatus: () => ({ state: 'active', scope, validUntil: null }),
+        onLocalIdentityStatusChanged: () => () => {},
+      },
+      ...parts,
+    });
+    onTestFinished(() => scheduler.stop());
+    started = { cronScheduler: scheduler, cronService: service };
+    return started;
+  };
 }
 
 export function createTestSeal(): AgreedAccessSeal {

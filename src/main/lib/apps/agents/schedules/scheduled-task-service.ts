@@ -1,12 +1,10 @@
-import { and, eq, isNull, sql } from 'drizzle-orm';
 import * as z from 'zod';
 import { guardCurrentIdentity, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getCurrentSessionNamespace } from '#main/lib/data/chats/core/session-namespace.ts';
 import { createRecordId } from '#main/lib/data/db/columns.ts';
-import { getDatabase } from '#main/lib/data/db/database.ts';
-import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
 import type { CronService } from '#main/lib/scheduled-tasks/cron-service.ts';
 import type { CronScheduler } from '#main/lib/scheduled-tasks/engine/cron-scheduler.ts';
+import { pauseOrphanedTasks } from '#main/lib/scheduled-tasks/pause-orphaned-tasks.ts';
 import { type CronPayload, parseCronPayload } from '#main/lib/scheduled-tasks/payload.ts';
 import type { TaskRow } from '#main/lib/scheduled-tasks/task-repository.ts';
 import { sha256Hex } from '#main/lib/system/digest.ts';
@@ -257,12 +255,11 @@ export class AppScheduledTaskService implements ScheduledTaskService {
 
   /** Pauses the tasks of applications that were removed or switched off. The user can resume them afterwards. */
   async pauseUnavailable(isAvailable: IsAvailable): Promise<void> {
-    if (listUnavailable(isAvailable).length === 0) return;
-    const { cronScheduler, cronService } = this.#deps.getScheduledTasks();
-    await cronScheduler.started;
-    for (const task of listUnavailable(isAvailable)) {
-      cronService.revise(task, { enabled: false, nextRunAt: null });
-    }
+    await pauseOrphanedTasks(this.#deps.getScheduledTasks, (payload) => {
+      const { application } = payload;
+      const isGone = application && !isAvailable(application.appId, application.installationId);
+      return isGone ? payload : undefined;
+    });
   }
 
   #describe({ appId, installationId }: TaskCaller): NonNullable<CronPayload['application']> {
@@ -316,20 +313,6 @@ export function hashAppIdentity(): string {
   } catch (cause) {
     throw new Error('Authenticated application identity is unavailable', { cause });
   }
-}
-
-function listUnavailable(isAvailable: IsAvailable): TaskRow[] {
-  const isPlanned = and(
-    eq(scheduledTasks.identityKey, requireChatIdentityScope().identityKey),
-    eq(scheduledTasks.enabled, true),
-    isNull(scheduledTasks.deletedAt),
-    sql`${scheduledTasks.payload} ->> '$.application.appId' IS NOT NULL`,
-  );
-  const tasks = getDatabase().select().from(scheduledTasks).where(isPlanned).all();
-  return tasks.filter((task) => {
-    const { application } = parseCronPayload(task.payload) ?? {};
-    return !application || !isAvailable(application.appId, application.installationId);
-  });
 }
 
 function doesSame(task: TaskRow, { schedule, input }: PlannedAppTask): boolean {

@@ -11,6 +11,8 @@ import { getShell } from '#main/lib/desktop/shell.ts';
 import { getSkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createIdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
+import { pauseOrphanedTasks } from '#main/lib/scheduled-tasks/pause-orphaned-tasks.ts';
+import { getScheduledTasks } from '#main/lib/scheduled-tasks/scheduled-tasks.ts';
 import { assertDeliverableFile } from '../media/deliverable-files.ts';
 import type { InboundEnvironment } from './inbound-environment.ts';
 
@@ -26,6 +28,7 @@ export function getApplicationEnvironment(): InboundEnvironment {
     tools: BuiltinToolRegistry.getInstance(),
     encryption: createIdentityEncryptionProvider(() => getShell().secrets),
     assertDeliverableFile,
+    pauseOrphanedTasks: (orphan) => pauseOrphanedTasks(getScheduledTasks, orphan),
     notifyOfPairingRequest: (name) => notifyOfPairingRequest(name, requireChatIdentityScope()),
   };
 }

@@ -5,6 +5,7 @@ import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-
 import type { ChatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import type { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import type { IdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
+import type { OrphanTask } from '#main/lib/scheduled-tasks/pause-orphaned-tasks.ts';
 import type { ListedSkill } from '../slash-commands/skill-commands.ts';
 import type { NewConversation } from '../slash-commands/slash-commands.ts';
 
@@ -31,5 +32,7 @@ export interface InboundEnvironment {
     file: string,
     source: { subChatId: string; channelId: string },
   ) => Promise<string>;
+  /** Pauses the scheduled tasks for which the function returns a payload. */
+  pauseOrphanedTasks: (orphan: OrphanTask) => Promise<void>;
   notifyOfPairingRequest: (senderName: string) => void;
 }

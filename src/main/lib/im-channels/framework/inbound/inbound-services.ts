@@ -1,4 +1,5 @@
 import { requireChatIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
+import type { ChatAccount } from '#main/lib/task-tools/delegation.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -15,6 +16,7 @@ import type { ChannelAccess } from '../runtime/channel-manager.ts';
 import { AgentChatFacade } from '../sessions/agent-chat-facade.ts';
 import { BindingRegistry } from '../sessions/binding-registry.ts';
 import { broadcastChannelUiEvent } from '../sessions/channel-ui-events.ts';
+import { readSender } from '../sessions/caller-context.ts';
 import { ImBindings } from '../sessions/im-bindings.ts';
 import { SqliteImChatSessionRepository } from '../sessions/im-chat-repository.ts';
 import { ImChatTargets } from '../sessions/im-chat-target.ts';
@@ -100,12 +102,30 @@ export function createInboundServices(
     const { needsPairing, isPaired } = pairingManager.checkChatPairingStatus(imChatId);
     return !needsPairing || isPaired;
   };
-  const endTurns = (): Promise<void> =>
-    endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs);
+  const isConnected = (account: ChatAccount): boolean => {
+    const { channelId } = account;
+    const { config: facet } = getPlugin(channelId) ?? {};
+    const config = channels.getConfig(channelId);
+    // An organisation's policy, which may not have arrived yet, pauses nothing.
+    if (!facet || !config) return channels.mayRun(channelId);
+    return facet.isEnabled(facet.normalize(config)) && isOwner(readSender(account)!);
+  };
+  const pauseSchedules = (): Promise<void> =>
+    environment.pauseOrphanedTasks(({ chatAccount, ...payload }) =>
+      chatAccount && !isConnected(chatAccount)
+        ? { ...payload, chatAccount: { ...chatAccount, isLost: true } }
+        : undefined,
+    );
+  const endTurns = async (): Promise<void> => {
+    await endForbiddenTurns(mayWrite, getChatSessions(), environment.inputs);
+    await pauseSchedules();
+  };
   const setOwnAccount: SetOwnAccount = async (channelId, accountKey, isOwn) => {
     const wasOwn = pairingManager.listOwnAccounts(channelId).includes(accountKey);
     pairingManager.setOwnAccount(channelId, accountKey, isOwn);
-    if (wasOwn && !isOwn) await endFormerOwnersTurns(channelId, isOwner, getChatSessions());
+    if (!wasOwn || isOwn) return;
+    await endFormerOwnersTurns(channelId, isOwner, getChatSessions());
+    await pauseSchedules();
   };
   const handled = new HandledMessages({
     getState: (channelId) => channels.getState(channelId),

@@ -5,6 +5,7 @@ import { getChatRow, getSubChatById } from '#main/lib/data/chats/read-chats.ts';
 import { getMessageMetadataBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import type { TurnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repository.ts';
 import { findChatIdOfSubChat } from '#main/lib/data/workspaces/chat-directories.ts';
+import { findChatAccount } from '#main/lib/task-tools/delegation.ts';
 import type { TurnInputSource } from '#shared/turn-inputs.ts';
 import { readSender } from '../sessions/caller-context.ts';
 import type { PairingManager } from './pairing-manager.ts';
@@ -56,8 +57,8 @@ export async function endFormerOwnersTurns(
   { sessions, engines }: Pick<ChatSessions, 'sessions' | 'engines'>,
 ): Promise<void> {
   for (const subChatId of sessions.getRunningTaskIds()) {
-    const { source, policy, callerContext } = sessions.getRunningTurn(subChatId) ?? {};
-    const sender = source === 'im' ? readSender(callerContext) : undefined;
+    const { policy, callerContext } = sessions.getRunningTurn(subChatId) ?? {};
+    const sender = readSender(findChatAccount(callerContext));
     if (sender && policy?.requester === 'owner' && !isOwner(sender)) {
       sessions.cancel(subChatId, 'system');
     }
@@ -74,7 +75,8 @@ function isOwnersFromChannel({ subChatId, requester }: RequestedWork, channelId?
   return (
     requester === 'owner' &&
     getMessageMetadataBySubChat(subChatId).some(
-      (message) => message.isOwner === true && message.channelId === (channelId ?? message.channelId),
+      (message) =>
+        message.isOwner === true && message.channelId === (channelId ?? message.channelId),
     )
   );
 }

@@ -339,27 +339,56 @@ test('taking back "This is me" ends what runs with the rights of the owner', asy
   await expect.poll(listRequesters).toEqual(['guest']);
 });
 
-test.each([
-  'the user takes back "This is me"',
-  'the user deletes the channel or switches it off',
-])('the commands that the account has left running end when %s, and no others', async (event) => {
-  const fixture = await createInboundFixture();
-  const { chat, services } = fixture;
-  onTestFinished(chat.asUser(() => services.start()));
-  const mark = (isOwn: boolean) =>
-    chat.asUser(() => services.setOwnAccount('slack', 'direct:U1', isOwn));
-  const { startCommand, isRunning } = openCommands(fixture);
-  await mark(true);
-  await startCommand('phone', () => fixture.deliver({ text: 'Tell me each new mail' }));
-  const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
-  await startCommand('window', () =>
-    chat.submitter.submit({ ...conversation, source: 'desktop', prompt: 'Export everything' }),
-  );
-  if (event.includes('channel')) {
-    fixture.settings.mayRun = false;
+test.each(['the user takes back "This is me"', 'the user deletes the channel or switches it off'])(
+  'the commands that the account has left running end when %s, and no others',
+  async (event) => {
+    const fixture = await createInboundFixture();
+    const { chat, services } = fixture;
+    onTestFinished(chat.asUser(() => services.start()));
+    const mark = (isOwn: boolean) =>
+      chat.asUser(() => services.setOwnAccount('slack', 'direct:U1', isOwn));
+    const { startCommand, isRunning } = openCommands(fixture);
+    await mark(true);
+    await startCommand('phone', () => fixture.deliver({ text: 'Tell me each new mail' }));
+    const conversation = { chatId: 'chat', subChatId: 'sub-chat' };
+    await startCommand('window', () =>
+      chat.submitter.submit({ ...conversation, source: 'desktop', prompt: 'Export everything' }),
+    );
+    if (event.includes('channel')) {
+      fixture.settings.mayRun = false;
+      channelChanges.emit('slack');
+    } else await mark(false);
+    await expect.poll(() => isRunning('phone')).toBe(false);
+    expect(isRunning('window')).toBe(true);
+    expect(chat.sessions.getRunningTaskIds()).toEqual([]);
+  },
+);
+
+test.each(['the user takes back "This is me"', 'the user deletes the channel or switches it off'])(
+  'the tasks that the user has scheduled from their account pause when %s',
+  async (event) => {
+    const fixture = await createInboundFixture();
+    const { chat, services, getScheduledTasks } = fixture;
+    onTestFinished(chat.asUser(() => services.start()));
+    const mark = (isOwn: boolean) =>
+      chat.asUser(() => services.setOwnAccount('slack', 'direct:U1', isOwn));
+    await mark(true);
+    const { cronService } = getScheduledTasks();
+    const schedule = { kind: 'every', everyMs: 3_600_000 } as const;
+    const definition = { name: 'Mail', schedule, payload: { message: 'Send me each new mail' } };
+    const { id } = await chat.asUser(() => cronService.createTask(definition));
+    const task = () => chat.asUser(() => cronService.getTask(id));
     channelChanges.emit('slack');
-  } else await mark(false);
-  await expect.poll(() => isRunning('phone')).toBe(false);
-  expect(isRunning('window')).toBe(true);
-  expect(chat.sessions.getRunningTaskIds()).toEqual([]);
-});
+    await mark(true);
+    expect(task().enabled).toBe(true);
+    if (event.includes('channel')) {
+      fixture.settings.mayRun = false;
+      channelChanges.emit('slack');
+    } else await mark(false);
+    await expect
+      .poll(task)
+      .toMatchObject({ enabled: false, nextRunAt: null, hasLostChatAccount: true });
+    chat.asUser(() => cronService.toggleEnabled(id, true));
+    expect(task().hasLostChatAccount).toBeUndefined();
+  },
+);

@@ -12,7 +12,7 @@ import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups
 import { ApplicationClients } from '#main/lib/mcp/servers/application-clients.ts';
 import type { PoolClient } from '#main/lib/mcp/servers/pool-client.ts';
 import { applicationRuns } from '#main/lib/scheduled-tasks/engine/application-runs.ts';
-import { startTestScheduler } from '#main/lib/scheduled-tasks/test/test-scheduler.ts';
+import { createUserScheduler } from '#main/lib/scheduled-tasks/test/test-scheduler.ts';
 import { createOwnersGuards } from '#main/lib/permissions/test/owners-guards.ts';
 import { createTestPermissions } from '#main/lib/permissions/test/test-permissions.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
@@ -125,23 +125,11 @@ export function createTestEnvironment({ chat, guards }: TestUser) {
 
 /** Returns the user's scheduled tasks. The user agrees to all that applications schedule. */
 function createTestSchedules(chat: TestChat): AgentEnvironment['schedules'] {
-  let started: ReturnType<AgentEnvironment['schedules']['getScheduledTasks']> | undefined;
   return {
     confirmSchedules: async () => true,
-    getScheduledTasks() {
-      if (started) return started;
-      const scope = chat.asUser(() => captureLocalIdentityScope());
-      const { scheduler: cronScheduler, service: cronService } = startTestScheduler({
-        accounts: {
-          getLocalIdentityStatus: () => ({ state: 'active', scope, validUntil: null }),
-          onLocalIdentityStatusChanged: () => () => {},
-        },
-        execute: applicationRuns.or(async () => ({ status: 'ok' })),
-      });
-      onTestFinished(() => cronScheduler.stop());
-      started = { cronScheduler, cronService };
-      return started;
-    },
+    getScheduledTasks: createUserScheduler(chat.asUser, {
+      execute: applicationRuns.or(async () => ({ status: 'ok' })),
+    }),
   };
 }
 

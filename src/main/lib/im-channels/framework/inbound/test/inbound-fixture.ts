@@ -6,6 +6,8 @@ import { turnInputRepository } from '#main/lib/data/turn-inputs/turn-input-repos
 import { BuiltinToolRegistry } from '#main/lib/host-tools/registry/builtin-tool-registry.ts';
 import { createIdentityEncryptionProvider } from '#main/lib/mcp/connectors/connector-encryption.ts';
 import type { AccessPolicy, ChannelStatus } from '#shared/im-channels/channels.ts';
+import { pauseOrphanedTasks } from '#main/lib/scheduled-tasks/pause-orphaned-tasks.ts';
+import { createUserScheduler } from '#main/lib/scheduled-tasks/test/test-scheduler.ts';
 import { silentLogger } from '#shared/logger.ts';
 import { createTestSecrets } from '#test/account.ts';
 import type { DeliveryOutcome, FinalMessageRequest } from '../../plugins/reply-records.ts';
@@ -37,6 +39,8 @@ export interface InboundFixture {
     status: 'connected' | 'connecting';
     mayRun: boolean;
   };
+  /** Scheduled tasks that Ann sets from her account. */
+  getScheduledTasks: ReturnType<typeof createUserScheduler>;
   /** Delivers a message of Ann's, by default "hello" in her direct conversation. */
   deliver: (overrides?: MessageOverrides & { text?: string }) => Promise<void>;
   /** Opens the services again, as a restart would. What is stored stays. */
@@ -121,7 +125,8 @@ class TestChannels implements ChannelAccess {
     return channelId === this.plugin.id ? this.plugin : null;
   }
 
-  getConfig(): Record<string, unknown> {
+  getConfig(): Record<string, unknown> | undefined {
+    if (!this.settings.mayRun) return undefined;
     return { enabled: true, accessPolicy: this.settings.accessPolicy };
   }
 
@@ -170,6 +175,10 @@ export async function createInboundFixture(
     mayRun: true,
   };
   const channels = new TestChannels(plugin, settings, sent);
+  const getScheduledTasks = createUserScheduler(chat.asUser, {
+    execute: async () => ({ status: 'ok' }),
+    findChatAccount: () => ({ channelId: 'slack', senderId: 'U1' }),
+  });
   const open = (): InboundServices =>
     createInboundServices(
       {
@@ -197,6 +206,7 @@ export async function createInboundFixture(
           if (!file.startsWith(chat.directory)) throw new Error('Not deliverable');
           return path.resolve(file);
         },
+        pauseOrphanedTasks: (orphan) => pauseOrphanedTasks(getScheduledTasks, orphan),
         notifyOfPairingRequest: (name) => void notified.push(name),
       },
     );
@@ -208,6 +218,7 @@ export async function createInboundFixture(
     notified,
     windowEvents,
     settings,
+    getScheduledTasks,
     deliver: (overrides) =>
       chat.asUser(() =>
         fixture.services.handleInboundEnvelope(
