@@ -76,6 +76,9 @@ test('the agent adds, changes and removes a task that the user has seen', async 
       { name: 'Approvals', value: 'Work in its folder without asking' },
     ],
   });
+  // The user has approved what a task does until they pause it.
+  expect(await call({ action: 'run', taskId: task.id })).toMatchObject({ success: true });
+  expect(cards).toHaveLength(2);
   const change = { job: { name: 'Later', access: 'full', enabled: false }, taskId: task.id };
   const patched = await call({ action: 'update', ...change });
   expect(patched.task).toMatchObject({ name: 'Later', enabled: false, access: 'full' });

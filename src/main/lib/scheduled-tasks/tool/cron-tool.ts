@@ -248,7 +248,9 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
   if (isEdited) await service.checkDefinition(definition, namespace);
   const toggle = enabled ? 'resume' : 'pause';
   const change = enabled !== undefined && !isEdited ? toggle : action;
-  const refusal = await confirm(change, task.name, { ...definition, enabled }, task);
+  const isApproved = action === 'run' && task.enabled;
+  const refusal =
+    !isApproved && (await confirm(change, task.name, { ...definition, enabled }, task));
   if (refusal) return errorResult(refusal);
   if (action === 'remove') {
     within(() => service.deleteTask(taskId));
