@@ -25,7 +25,7 @@ export interface GuardedAgent {
 }
 
 interface Deps {
-  permissions: Pick<ToolPermissions, 'decide' | 'noteSubAgentTask' | 'noteCommandEnd'>;
+  permissions: Pick<ToolPermissions, 'decide' | 'noteSubAgentTask' | 'noteWritten'>;
   modes: Pick<PermissionModeService, 'getState'>;
   profileHooks: Pick<ProfileHooks, 'run'>;
 }
@@ -49,10 +49,10 @@ export function createAgentGuards(
     }
     return {};
   };
-  const noteCommandEnd: HookCallback = async ({ tool_response: response }, toolUseId = '') => {
+  const noteWritten: HookCallback = async ({ tool_response: response }, toolUseId = '') => {
     const turn = getRunningTurn();
-    if (turn && isRecord(response) && response.exitCode === 0)
-      await permissions.noteCommandEnd(turn, toolUseId);
+    const hasFailed = isRecord(response) && (response.exitCode ?? 0) !== 0;
+    if (turn && !hasFailed) await permissions.noteWritten(turn, toolUseId);
     return {};
   };
   let startedTurn: GuardedTurn | undefined;
@@ -69,7 +69,7 @@ export function createAgentGuards(
   const plan = createDovriSdkHookPlan([
     {
       PreToolUse: [{ hooks: [followTurn] }, { matcher: 'Agent', hooks: [noteSubAgentTask] }],
-      PostToolUse: [{ matcher: 'Bash', hooks: [noteCommandEnd] }],
+      PostToolUse: [{ matcher: 'Bash|Edit|Write', hooks: [noteWritten] }],
     },
     ...hooks,
     createSdkHooks(profileHooks),

@@ -536,6 +536,29 @@ test.each<[AgreedAccess, TurnPolicy['executionEnvironment'], string[]]>([
   },
 );
 
+test('in a sandbox, the agent writes new texts unasked, but none on which programs act or that were there', async () => {
+  const agent = await createGuardedAgent();
+  const policy = { ...DEFAULT_TURN_POLICY, executionEnvironment: 'sandbox' } as const;
+  const edit = (file: string) => ({
+    name: 'Edit',
+    input: { file_path: file, old_string: 'x', new_string: 'y' },
+  });
+  writeFileSync(path.join(agent.work, 'mine.md'), 'x');
+  const read = { name: 'Read', input: { file_path: 'mine.md' } };
+  const asked = ['run.sh', 'AGENTS.md', 'requirements-dev.txt', '.notes.txt', '../outside.md'];
+  const calls = [write('a.md'), edit('a.md'), write('b.CSV'), ...asked.map(write), read];
+  const { results } = agent.call([...calls, edit('mine.md')], { policy });
+  for (const name of [...asked, 'mine.md']) {
+    const { surfaceDetails } = await agent.answer();
+    expect(path.basename(placeOf(surfaceDetails) ?? '')).toBe(path.basename(name));
+  }
+  await results;
+  expect(readFileSync(path.join(agent.work, 'a.md'), 'utf8')).toBe('y');
+  const { results: later } = agent.call([edit('b.CSV')], { policy });
+  expect(placeOf((await agent.answer()).surfaceDetails)).toMatch(/b\.CSV$/);
+  await later;
+});
+
 test('a sandboxed command that only calls a command-line tool and reads leaves the question to the tool', async () => {
   const agent = await createGuardedAgent();
   const tool = path.join(agent.directory, 'tool');

@@ -15,7 +15,7 @@ import { type Boundary, describeBoundary } from './auto-review/action-boundary.t
 import type { AutoReviewer } from './auto-review/auto-reviewer.ts';
 import { withEscalation } from './auto-review/escalation-text.ts';
 import { createAutoReviewDenial, type Escalation } from './auto-review/review-answer.ts';
-import { DraftDocuments } from './documents/draft-documents.ts';
+import { DraftDocuments, readTexts } from './documents/draft-documents.ts';
 import { askOwner, type GuardedTurn } from './guarded-turn.ts';
 import type {
   DefaultRuntimeInteractionCoordinator,
@@ -217,8 +217,8 @@ export class ToolPermissions {
     this.#subAgentTasks.set(turn, tasks.set(toolUseId, task));
   }
 
-  /** Remembers the document that a successful command has left. */
-  noteCommandEnd(turn: GuardedTurn, toolUseId: string): Promise<void> {
+  /** Remembers the document that a successful call has left. */
+  noteWritten(turn: GuardedTurn, toolUseId: string): Promise<void> {
     return this.#drafts.noteWritten(turn, toolUseId);
   }
 
@@ -288,7 +288,7 @@ export class ToolPermissions {
       given,
       confinement,
       sentSecret,
-      isDraft: await this.#isSandboxedDraft(call, action),
+      isDraft: await this.#isSandboxedDraft(call, action, taskDirectory),
       // A repetition is what the agent asked for again, whatever the call was narrowed to since.
       repetitions: this.#budget.countRepetitions(turn, toolName, input),
     });
@@ -322,9 +322,11 @@ export class ToolPermissions {
   async #isSandboxedDraft(
     { turn, toolUseId }: GuardedToolCall,
     action: ToolAction,
+    taskFolder: string,
   ): Promise<boolean> {
-    if (action.kind !== 'command' || action.environment !== 'sandbox') return false;
-    return this.#drafts.areDrafts(turn, toolUseId, action.documents);
+    if (turn.policy.executionEnvironment !== 'sandbox') return false;
+    const documents = action.kind === 'command' ? action.documents : readTexts(action, taskFolder);
+    return this.#drafts.areDrafts(turn, toolUseId, documents);
   }
 
   /** Decides whether a call that nothing forbids needs an approval, and what the user has to be told. */

@@ -1,6 +1,11 @@
+import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import path from 'node:path';
 import type { GuardedTurn } from '../guarded-turn.ts';
+import type { ToolAction } from '../tool-action.ts';
 import type { DocumentCommand } from './document-command.ts';
+
+type WrittenDocument = Pick<DocumentCommand, 'effect' | 'path'>;
 
 interface Drafts {
   /** The documents that each allowed call writes. */
@@ -20,7 +25,7 @@ export class DraftDocuments {
   async areDrafts(
     turn: GuardedTurn,
     toolUseId: string,
-    documents: readonly DocumentCommand[],
+    documents: readonly WrittenDocument[],
   ): Promise<boolean> {
     const drafts = this.#turns.get(turn) ?? { writing: new Map(), written: new Map() };
     this.#turns.set(turn, drafts);
@@ -45,6 +50,20 @@ export class DraftDocuments {
       if (state) written?.set(file, state);
     }
   }
+}
+
+const textFile = /\.(?:csv|md|tsv|txt)$/i;
+/** Agents follow the first of these by themselves, and build tools the others. */
+const instructions =
+  /^(?:agents|claude|conventions|copilot-instructions|gemini|memory|qwen|skill|soul|cmakelists|constraints|requirements)(?:[._-]|$)/i;
+
+/** Returns the text document in the task's folder that a file tool writes, as a list. It leaves out what programs act on. */
+export function readTexts(action: ToolAction, taskFolder: string): WrittenDocument[] {
+  if (action.kind !== 'file-change' || action.isHidden || action.folder !== taskFolder) return [];
+  const { path: file } = action;
+  const name = path.basename(file);
+  if (!textFile.test(name) || instructions.test(name)) return [];
+  return [{ effect: existsSync(file) ? 'change' : 'create', path: file }];
 }
 
 /** Every change gives a file another state. */
