@@ -30,10 +30,15 @@ export const scriptName =
 const interpreter =
   /^(?:\.|source|(?:ba|c|da|fi|k|tc|tcl|z)?sh|bunx?|deno|expect|node|npx|osascript|perl|php|poetry|pwsh|python[\d.]*|r|rscript|ruby|uvx?)$/;
 const shell = /^(?:\.|source|.*sh)$/;
-/** These programs run what files with such names hold, or one that an option names. */
+/** These programs run what files with such names hold, or one that an option or a command names, as in ".read x". */
 const usualScripts: Readonly<Record<string, string[]>> = {
   awk: [],
+  gdb: ['.gdbinit'],
+  lldb: ['.lldbinit'],
+  mysql: [],
+  psql: [],
   sed: [],
+  sqlite3: [],
   make: ['GNUmakefile', 'makefile', 'Makefile'],
   npm: ['package.json'],
   pnpm: ['package.json'],
@@ -52,8 +57,8 @@ const maxDepth = 3;
 
 /**
  * Returns the text of the scripts and programs that a command names, by path, of the variables that it uses, and of what
- * Git runs in a repository, because the command alone does not say what they do. It leaves out what is installed, and others only if the rest is already too long
- * for a review.
+ * Git runs in a repository, because the command alone does not say what they do. It leaves out what is installed, and others
+ * only if the rest is already too long for a review.
  */
 export async function readNamedScripts(
   command: string,
@@ -256,7 +261,8 @@ function listScripts(
     const args = valuesOf(words.slice(words.indexOf(program) + 1));
     if (interpreter.test(name)) return findInterpreted(name, args, valuesOf(inputs), isFile);
     if (!Object.hasOwn(usualScripts, name)) return [];
-    return [...usualScripts[name]!, ...listOptionValues(args)];
+    const inCommands = args.flatMap((arg) => arg.split(/[\s"';]+/).slice(1));
+    return [...usualScripts[name]!, ...listOptionValues(args), ...inCommands];
   });
   return [...run, ...valuesOf([...words, ...inputs]).filter((value) => scriptName.test(value))];
 }

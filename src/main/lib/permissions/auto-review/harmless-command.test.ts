@@ -83,6 +83,11 @@ it('finds the scripts that a command runs, but no other files', async () => {
     'npx tsx tidy',
     'osascript tidy',
     'cd tools && cd .. && cd tools && sh ../tidy',
+    'gdb -batch -x tidy',
+    "gdb -ex 'source tidy'",
+    'sqlite3 data.csv ".read tidy"',
+    `sqlite3 data.csv ".read '|sh tidy'"`,
+    String.raw`psql -c '\i tidy'`,
     'env -C tools sh ../tidy',
   ]) {
     expect(await read(command)).toEqual({ tidy: 'rm -r .' });
