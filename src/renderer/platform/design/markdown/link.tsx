@@ -35,9 +35,17 @@ export function MarkdownLink({ href = '', children }: { href?: string; children?
   );
 }
 
+/** Matches "bank.com/login". */
+const bareAddress = /^(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?:[/:?#]|$)/u;
+/** Matches "report.docx" and "Node.js", which name no site. */
+const fileName =
+  /^(?!www\.)[^/]+\.(?:css|csv|docx?|html?|jsx?|json|md|pdf|png|pptx?|py|rs|sh|tsx?|txt|xlsx?|ya?ml|zip)$/i;
+
 function misleads(text: string, href: string): boolean {
-  const shown = text.trim().replace(/^www\./i, 'https://www.');
-  if (!/^https?:\/\//i.test(shown) || !URL.canParse(shown)) return false;
+  const shown = text.trim();
+  const isBare = bareAddress.test(shown) && !fileName.test(shown);
+  const address = isBare ? `https://${shown}` : shown;
+  if (!/^https?:\/\//i.test(address) || !URL.canParse(address)) return false;
   const hostOf = (url: string): string => new URL(url).host.replace(/^www\./, '');
-  return hostOf(shown) !== hostOf(href);
+  return !`.${hostOf(href)}`.endsWith(`.${hostOf(address)}`);
 }

@@ -255,6 +255,29 @@ it.each([
   expect(closeUnfinished(text)).toBe(finished);
 });
 
+it.each([
+  ['www.bank.example', 'https://evil.example', true],
+  ['bank.example', 'https://evil.example', true],
+  ['Bank.example/login', 'https://bank.example.evil.example', true],
+  ['bank.example', 'https://www.bank.example/', false],
+  ['bank.example', 'https://login.bank.example/', false],
+  ['report.docx', 'https://files.example/report.docx', false],
+  ['Node.js', 'https://nodejs.example', false],
+  ['Log in. It is safe', 'https://bank.example', false],
+  ['ann@bank.example', 'mailto:ann@bank.example', false],
+])('asks before the link "%s" opens %s: %s', async (text, href, isAsked) => {
+  const openExternal = vi.fn<(url: string) => Promise<void>>(async () => {});
+  vi.stubGlobal('desktopApi', { openExternal });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { user } = await draw(`[${text}](${href})`);
+  await user.click(screen.getByRole('link'));
+  if (isAsked) {
+    expect(openExternal).not.toHaveBeenCalled();
+    await user.click(await screen.findByRole('button', { name: 'Open anyway' }));
+  }
+  await waitFor(() => expect(openExternal).toHaveBeenCalledOnce());
+});
+
 it('shows the title of an application’s page in place of its bare address', async () => {
   const asked: string[] = [];
   const href = `${tambloOrigins.docs}/plan`;
