@@ -109,8 +109,6 @@ export function startMobileRemote(): AsyncDispose {
         }),
       );
       await applySwitch(scope);
-      // It is started again later.
-      if (isWanted(scope) && !getAcpHostRuntime()) throw new Error('Remote access has not started');
     },
     log,
   });

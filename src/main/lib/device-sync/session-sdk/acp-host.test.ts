@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { installLocalIdentitySource } from '#main/auth/identity/scope.ts';
 import { chats } from '#main/lib/data/chats/schema.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
@@ -73,6 +73,27 @@ describe('the host', () => {
       expect(second).toBe(first);
       expect(host.runtime).toBe(first);
       expect(host.failureCode).toBeUndefined();
+    }));
+
+  test('tries again by itself until it has started or is stopped', () =>
+    runWithTestIdentity(async () => {
+      vi.useFakeTimers();
+      onTestFinished(() => void vi.useRealTimers());
+      let attempts = 0;
+      const startThird = async () => {
+        attempts += 1;
+        if (attempts % 3 !== 0) throw new Error('NO_GATEWAY');
+        return assemble('a')();
+      };
+      expect(await host.start(startThird)).toBeUndefined();
+      await vi.advanceTimersByTimeAsync(3_600_000);
+      expect(host.runtime).toMatchObject({ runtimeId: 'a' });
+      expect(attempts).toBe(3);
+      await host.stop();
+      await host.start(startThird);
+      await host.stop();
+      await vi.advanceTimersByTimeAsync(3_600_000);
+      expect(attempts).toBe(4);
     }));
 
   test('discards a start during which it was stopped, and can start again', () =>

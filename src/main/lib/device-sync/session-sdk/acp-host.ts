@@ -1,5 +1,11 @@
-import { assertLocalIdentityScope, requireChatIdentityScope } from '#main/auth/identity/scope.ts';
+import {
+  assertLocalIdentityScope,
+  requireChatIdentityScope,
+  runWithChatIdentityScope,
+  waitForChatIdentityScope,
+} from '#main/auth/identity/scope.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { backoffDelay } from '#shared/async/backoff.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { isSameIdentityScope, type LocalIdentityScope } from '#shared/identity.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
@@ -24,6 +30,8 @@ export class AcpHost {
   /** Increases when the host is stopped, so that a start in progress is discarded. */
   #generation = 0;
   #failureCode: string | undefined;
+  #retry: NodeJS.Timeout | undefined;
+  #retries = 0;
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -38,8 +46,12 @@ export class AcpHost {
     return this.#failureCode;
   }
 
-  /** Returns the running service, starting it if necessary. Returns undefined if it is off or cannot start. */
+  /**
+   * Returns the running service, starting it if necessary. Returns undefined if it is off or cannot start. It then tries again
+   * until it is stopped.
+   */
   async start(assemble: Assemble): Promise<AcpHostRuntime | undefined> {
+    clearTimeout(this.#retry);
     if (!this.#deps.isEnabled()) return undefined;
     const scope = requireChatIdentityScope();
     if (this.#running && !isSameIdentityScope(this.#running.scope, scope)) void this.stop();
@@ -53,6 +65,7 @@ export class AcpHost {
   /** Ends the service. A start in progress is discarded. */
   stop(): Promise<void> {
     this.#generation += 1;
+    clearTimeout(this.#retry);
     const running = this.#running;
     const stopping = Promise.all([
       this.#stopping,
@@ -90,12 +103,25 @@ export class AcpHost {
       if (!isWanted) return undefined;
       this.#running = { runtime, scope };
       this.#failureCode = undefined;
+      this.#retries = 0;
       this.#deps.setConnectionScope(scope);
       log.info('ACP host started', { runtimeId: runtime.runtimeId });
       return runtime;
     } catch (error) {
-      if (generation === this.#generation) this.#failureCode = errorMessage(error);
       log.error('Failed to start ACP host', { error: errorMessage(error) });
+      if (generation !== this.#generation) return undefined;
+      this.#failureCode = errorMessage(error);
+      const startAgain = async (): Promise<void> => {
+        await waitForChatIdentityScope(scope);
+        if (generation !== this.#generation) return;
+        await runWithChatIdentityScope(scope, () => this.start(assemble));
+      };
+      const delay = backoffDelay(this.#retries++, { firstMs: 1000, maxMs: 60_000 });
+      this.#retry = setTimeout(() => {
+        startAgain().catch((reason: unknown) =>
+          log.debug('Gave up starting ACP host', { error: errorMessage(reason) }),
+        );
+      }, delay).unref();
       return undefined;
     }
   }
