@@ -12,6 +12,8 @@ export interface ApprovalPolicy {
   timeoutMs?: number;
   /** Calls within this access need no answer. */
   agreedAccess?: AgreedAccess;
+  /** The real path of the folder for which the user has agreed. Another one can take its place during the turn. */
+  agreedFolder?: string;
 }
 
 /**

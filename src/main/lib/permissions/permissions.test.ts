@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PermissionMode } from '#shared/chat-session/permission-mode.ts';
@@ -9,6 +18,7 @@ import {
   type TurnRequester,
 } from '#shared/chat-session/turn-policy.ts';
 import { eventually } from '#test/eventually.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
 import { captureLocalIdentityScope, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { RunningTurn, type UserDecision } from '#main/lib/chat-sessions/turns/running-turn.ts';
 import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
@@ -535,6 +545,23 @@ test.each<[AgreedAccess, TurnPolicy['executionEnvironment'], string[]]>([
     expect(existsSync(path.join(agent.directory, 'outside.md'))).toBe(true);
   },
 );
+
+test('what the user has agreed to for a folder does not hold for another one in its place', async () => {
+  const agent = await createGuardedAgent();
+  const agreed = { agreedAccess: 'folder', agreedFolder: agent.work } as const;
+  const policy = {
+    ...DEFAULT_TURN_POLICY,
+    approvals: { answeredBy: 'window', ...agreed },
+  } as const;
+  await agent.call([write('a.md')], { policy }).results;
+  const other = temporaryDirectory();
+  renameSync(agent.work, `${agent.work}-moved`);
+  symlinkSync(other, agent.work);
+  const { results } = agent.call([write('b.md')], { policy });
+  expect(placeOf((await agent.answer({ approved: false })).surfaceDetails)).toMatch(/b\.md$/);
+  await results;
+  expect(readdirSync(other)).toEqual([]);
+});
 
 test('in a sandbox, the agent writes new texts unasked, but none on which programs act or that were there', async () => {
   const agent = await createGuardedAgent();

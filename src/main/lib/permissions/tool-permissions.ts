@@ -335,7 +335,7 @@ export class ToolPermissions {
     findings: Findings,
   ): { judgement: Judgement; release?: SecretRelease; isReviewable: boolean } {
     const { mode, action, taskDirectory, gate, given, confinement, repetitions } = findings;
-    const { agreedAccess } = turn.policy.approvals;
+    const { agreedAccess, agreedFolder = taskDirectory } = turn.policy.approvals;
     const verdict = gate.decision === 'prompt' ? given : undefined;
     const isHarmless = action.kind === 'command' && action.isReadOnly;
     const release = isHarmless ? undefined : findings.sentSecret;
@@ -361,6 +361,7 @@ export class ToolPermissions {
       (gate.kind === 'terminal' && gate.decision === 'allow' && !isReplaced && !access) ||
       this.#isAllowedForTask(turn, coverage?.key) ||
       (agreedAccess === 'folder' &&
+        agreedFolder === taskDirectory &&
         !isDemanded &&
         !access &&
         isConfined(action, taskDirectory, turn.policy));

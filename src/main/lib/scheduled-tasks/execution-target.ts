@@ -11,7 +11,7 @@ import type { TaskRow } from './task-repository.ts';
 type Placement = Pick<TaskRow, 'localProjectId' | 'projectId'> & { cwd?: string };
 
 /**
- * Returns the workspace project that a task's runs work in, and its folder unless each run gets a new one. Throws
+ * Returns the workspace project that a task's runs work in, and the real path of its folder unless each run gets a new one. Throws
  * if the project or the folder is gone: a run in an empty substitute would report on nothing.
  */
 export async function resolveCronExecutionTarget(
@@ -35,5 +35,6 @@ async function useFolder(path: string): Promise<{ projectId: string; cwd: string
     () => false,
   );
   if (!isFolder) throw new CodedError('WORKSPACE_UNAVAILABLE');
-  return { projectId: (await createOrTouchWorkspaceProject({ path })).id, cwd: path };
+  const project = await createOrTouchWorkspaceProject({ path });
+  return { projectId: project.id, cwd: project.path };
 }

@@ -25,7 +25,7 @@ import { LazyService } from '#main/lib/system/lifecycle/lazy-service.ts';
 import { findChatAccount } from '#main/lib/task-tools/delegation.ts';
 import type { Dispose } from '#shared/async/disposable.ts';
 import { buildValues } from '#shared/build-values.ts';
-import type { AgreedAccess } from '#shared/chat-session/turn-policy.ts';
+import type { ApprovalPolicy } from '#shared/chat-session/turn-policy.ts';
 import { errorMessage } from '#shared/errors.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { resolveScheduledTaskAdmissionEndpoint } from './admission/admission-endpoint.ts';
@@ -50,11 +50,13 @@ const ownKeyModelsGate = defineGate({
 
 const log = createCategoryLogger('Cron');
 
+type RunAccess = Pick<ApprovalPolicy, 'agreedAccess' | 'agreedFolder'>;
+
 interface ScheduledTasks {
   cronScheduler: CronScheduler;
   cronService: CronService;
   /** What the runs in progress may do unasked, by the conversation. */
-  runAccess: ReadonlyMap<string, AgreedAccess>;
+  runAccess: ReadonlyMap<string, RunAccess>;
 }
 
 const scheduledTasks = new LazyService<ScheduledTasks>(createScheduledTasks);
@@ -86,10 +88,10 @@ function createScheduledTasks(): ScheduledTasks {
   });
   const { creation } = getChatLifecycle();
   const access = new AgreedAccessSeal({ secrets: () => getShell().secrets, log });
-  const runAccess = new Map<string, AgreedAccess>();
-  const applyAccess = (subChatId: string, task: TaskRow): Dispose => {
-    const agreed = access.open(task);
-    if (agreed) runAccess.set(subChatId, agreed);
+  const runAccess = new Map<string, RunAccess>();
+  const applyAccess = (subChatId: string, task: TaskRow, agreedFolder?: string): Dispose => {
+    const agreedAccess = access.open(task);
+    if (agreedAccess) runAccess.set(subChatId, { agreedAccess, agreedFolder });
     return () => void runAccess.delete(subChatId);
   };
   const cronScheduler = new CronScheduler({

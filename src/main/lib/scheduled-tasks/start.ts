@@ -34,11 +34,9 @@ export function startScheduledTasks(): Dispose {
       if (source !== 'cron') return policy;
       const agreed = getScheduledTasks().runAccess.get(subChatId);
       const isFullAllowed = permissionModeService.isModeAllowedByPolicy('full_access');
-      const agreedAccess = agreed === 'full' && !isFullAllowed ? 'folder' : agreed;
-      return {
-        ...policy,
-        approvals: { ...policy.approvals, agreedAccess },
-      };
+      const approvals = { ...policy.approvals, ...agreed };
+      if (approvals.agreedAccess === 'full' && !isFullAllowed) approvals.agreedAccess = 'folder';
+      return { ...policy, approvals };
     }),
   ];
   startIfNeeded();

@@ -28,8 +28,8 @@ interface Deps {
   models: Pick<CronModels, 'resolveRun'>;
   creation: Pick<ChatCreation, 'createChat'>;
   submitter: TurnSubmitter;
-  /** Lets the turns of a conversation do unasked what the user has agreed to for the task, until disposed. */
-  applyAccess: (subChatId: string, task: TaskRow) => Dispose;
+  /** Lets the turns of a conversation do unasked what the user has agreed to for the task and its folder, until disposed. */
+  applyAccess: (subChatId: string, task: TaskRow, folder: string | undefined) => Dispose;
   /** Verifies the account first where the deployment needs that. It never rejects. */
   prepareAccount: (taskId: string) => Promise<void>;
   log: CategoryLogger;
@@ -41,11 +41,11 @@ export function createTaskExecutor(deps: Deps): TaskExecutor {
     const { task, signal, tracking } = run;
     const payload = requireCronPayload(task);
     await deps.prepareAccount(task.id);
-    const { projectId, ...target } = await openChat(run, payload, deps);
+    const { projectId, cwd, ...target } = await openChat(run, payload, deps);
     signal.throwIfAborted();
     const stopObserving = tracking.observe(target.chatId, target.subChatId);
     // The folder can have become a link since, so what counts is where the run works.
-    const endAccess = deps.applyAccess(target.subChatId, { ...task, projectId });
+    const endAccess = deps.applyAccess(target.subChatId, { ...task, projectId }, cwd);
     try {
       const turn = await deps.submitter.submit({ ...target, ...toTurnRequest(task.id, payload) });
       const interrupt = (): void => {
@@ -101,7 +101,7 @@ async function openChat(run: TaskRun, payload: CronPayload, { models, creation }
     },
   );
   run.onLinked();
-  return { ...target, projectId };
+  return { ...target, projectId, cwd };
 }
 
 function toTurnRequest(
