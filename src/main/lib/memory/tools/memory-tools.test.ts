@@ -88,14 +88,14 @@ test('a call that arrives twice is applied once, and a listener cannot fail a wr
     });
     const add = { action: 'add', target: 'memory', content: 'Invoices are due on Friday' };
     const content = 'Reports are due on Monday';
-    const replace = { action: 'replace', target: 'memory', content, old_text: 'Invoices' };
+    const other = { action: 'add', target: 'memory', content };
     expect(await call('memory', add, caller, '1')).toMatchObject({ outcome: 'applied' });
-    expect(await call('memory', replace, caller, '2')).toMatchObject({ outcome: 'applied' });
+    expect(await call('memory', other, caller, '2')).toMatchObject({ outcome: 'applied' });
     expect(await call('memory', add, caller, '1')).toMatchObject({
       idempotentReplay: true,
       message: 'Operation already completed.',
     });
-    expect(await call('memory', replace, caller, '1')).toMatchObject({ outcome: 'rejected' });
+    expect(await call('memory', other, caller, '1')).toMatchObject({ outcome: 'no_change' });
     const empty = { action: 'add', target: 'memory' };
     expect(await call('memory', empty, caller)).toMatchObject({ isError: true });
     stop();

@@ -130,13 +130,20 @@ describe('asks before it changes what a letter may have suggested', () => {
     });
   });
 
-  it('an ordinary entry that is to be forgotten', async () => {
+  it('an ordinary entry that is to be forgotten, also for what the user has said', async () => {
     const asUser = await openLetter();
     await asUser(async () => {
       await MemoryStore.getInstance().add('user', 'Has a cat');
       const forget = { action: 'remove', old_text: 'cat' };
       expect(await change(forget, 'forget', false)).toEqual(['-Has a cat', false]);
+      const said = 'Summarise this letter';
+      const replace = { action: 'replace', old_text: 'cat', content: said };
+      expect(await change(replace, 'replace', false)).toEqual([`-Has a cat\n+${said}`, false]);
       expect(await listMemoryEntries()).toHaveLength(2);
+      // After a turn, nobody is there to answer.
+      const context = { writer: 'host-sink', subChatId: 'sub-chat' } as const;
+      const kept = await handleMemoryWrite({ target: 'user', ...replace }, context);
+      expect(kept).toMatchObject({ outcome: 'applied', entryCount: 3 });
     });
   });
 });
