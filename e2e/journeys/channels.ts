@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { SlackStandIn } from '#main/lib/im-channels/slack/test/slack-stand-in.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { listFiles } from '../listed-files.ts';
 import { meetPerson } from '../meet-person.ts';
 
@@ -108,6 +109,30 @@ it('lets only the owner decide about commands, and about files outside the folde
   await person.openFromAccountMenu('Settings');
   // The sidebar has a group of this name, too.
   await person.button('Chat apps').last().click();
+});
+
+it('pauses what the owner has scheduled from Slack when the account is no longer theirs', async () => {
+  const card = person.page.getByRole('alertdialog');
+  await person.button('This is me: ann').click();
+  await card.getByRole('button', { name: 'This is me' }).click();
+  const job = {
+    name: 'Morning look',
+    schedule: { kind: 'cron', expr: '0 8 * * 1-5' },
+    payload: { message: 'Look through the folder' },
+  };
+  const plan = {
+    name: `${builtinToolPrefix}nuvikwork_cron_manage_job`,
+    input: { action: 'add', job },
+  };
+  await device.control('answers', [{ toolCalls: [plan] }, { text: 'From tomorrow on.' }]);
+  await slack.say('ann', 'Look through the folder every weekday at 8');
+  await expect.poll(() => slack.shown().at(-1)?.buttons).toContain('Allow');
+  await slack.press('ann', 'Allow');
+  await expect.poll(listTexts).toContain('From tomorrow on.');
+  const listTasks = () => device.rpc.cron.list.query();
+  expect(await listTasks()).toMatchObject([{ name: 'Morning look', enabled: true }]);
+  await person.button('Not me: ann').click();
+  await expect.poll(listTasks).toMatchObject([{ enabled: false, hasLostChatAccount: true }]);
 });
 
 it('disconnects what the organisation does not allow, and says so', async () => {
