@@ -1,4 +1,4 @@
-import { and, eq, isNull } from 'drizzle-orm';
+import { and, eq, isNull, like, or } from 'drizzle-orm';
 import { requireChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { scheduledTasks } from '#main/lib/data/scheduled-tasks/schema.ts';
@@ -22,23 +22,26 @@ export async function pauseOrphanedTasks(
   getScheduledTasks: GetScheduledTasks,
   orphan: OrphanTask,
 ): Promise<void> {
+  const { payload } = scheduledTasks;
   const find = () => {
     const isPlanned = and(
       eq(scheduledTasks.identityKey, requireChatIdentityScope().identityKey),
       eq(scheduledTasks.enabled, true),
       isNull(scheduledTasks.deletedAt),
+      // Payloads can hold images, and most tasks have neither.
+      or(...['application', 'chatAccount'].map((key) => like(payload, `%"${key}":%`))),
     );
     const tasks = getDatabase().select().from(scheduledTasks).where(isPlanned).all();
     return tasks.flatMap((task) => {
       const stored = parseCronPayload(task.payload);
-      const payload = stored && orphan(stored);
-      return payload ? [{ task, payload: JSON.stringify(payload) }] : [];
+      const changed = stored && orphan(stored);
+      return changed ? [{ task, payload: JSON.stringify(changed) }] : [];
     });
   };
   if (find().length === 0) return;
   const { cronScheduler, cronService } = getScheduledTasks();
   await cronScheduler.started;
-  for (const { task, payload } of find()) {
-    cronService.revise(task, { enabled: false, nextRunAt: null, payload });
+  for (const { task, ...changes } of find()) {
+    cronService.revise(task, { enabled: false, nextRunAt: null, ...changes });
   }
 }

@@ -36,7 +36,7 @@ export async function endForbiddenTurns(
     if (isTheirs(sessions.getRunningTurn(subChatId)?.source)) sessions.cancel(subChatId, 'system');
   }
   await engines.releaseFor(
-    (work) => (work.requester === 'guest' || isOwnersFromChannel(work)) && isClosed(work.subChatId),
+    (work) => isClosed(work.subChatId) && (work.requester === 'guest' || isOwnersFromChannel(work)),
   );
 }
 
