@@ -34,12 +34,16 @@ export async function authorizeConversationFile(
   const ownDirectory = await resolveOwnDirectory(workspaceRoot, chatId);
   const readContext = () => normalizeRecord(readFileRecord(chatId, ownDirectory), workspaceRoot);
   const named = path.isAbsolute(file) ? file : resolveMember(readContext().worktreePath, file);
-  const findInFolders = async () =>
-    authorizeExistingPath(named, readContext().allowedRoots.concat(ownDirectory ?? []));
+  const findInFolders = async (wanted: string) =>
+    authorizeExistingPath(wanted, readContext().allowedRoots.concat(ownDirectory ?? []));
   // Searching all messages takes long in a long conversation, so the folders come first.
-  const target = await findInFolders().catch((error: unknown) => {
+  const target = await findInFolders(named).catch(async (error: unknown) => {
+    if (errorCode(error) !== 'FILE_ACCESS_DENIED') throw error;
     const isNamed =
-      errorCode(error) === 'FILE_ACCESS_DENIED' && isNamedInConversation(subChatId, named);
+      isNamedBy('user', subChatId, named) ||
+      // The agent could have replaced a link in one of its folders since.
+      (isNamedBy('assistant', subChatId, named) &&
+        !(await Promise.any(listParents(named).map(findInFolders)).catch(() => false)));
     if (!isNamed) throw error;
     return realpath(named);
   });
@@ -87,12 +91,17 @@ function resolveMember(root: string, member: string): string {
   return resolved.path;
 }
 
-function isNamedInConversation(subChatId: string, file: string): boolean {
+function listParents(file: string): string[] {
+  const parent = path.dirname(file);
+  return parent === file ? [] : [parent, ...listParents(parent)];
+}
+
+function isNamedBy(role: 'user' | 'assistant', subChatId: string, file: string): boolean {
   const quoted = JSON.stringify(file);
   return (
     prepared(
       `SELECT 1 FROM messages, json_each(${partsSql}) AS part
-       WHERE sub_chat_id = $subChatId AND instr(${partsSql}, $quoted) > 0 AND $file =
+       WHERE sub_chat_id = $subChatId AND role = $role AND instr(${partsSql}, $quoted) > 0 AND $file =
          CASE role WHEN 'user' THEN part.value ->> '$.data.filePath'
                    WHEN 'assistant' THEN
                      CASE part.value ->> '$.type'
@@ -103,6 +112,6 @@ function isNamedInConversation(subChatId: string, file: string): boolean {
                      END
          END
        LIMIT 1`,
-    ).get({ subChatId, quoted, file }) !== undefined
+    ).get({ subChatId, role, quoted, file }) !== undefined
   );
 }

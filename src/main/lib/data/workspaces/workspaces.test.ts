@@ -128,6 +128,18 @@ it('authorises the files of a conversation, but not links that lead outside', as
   );
   expect(await open(path.join(home, 'private/d.md'))).toBe('private/d.md');
   expect(await open(path.join(home, 'private/e.md'))).toBe('FILE_ACCESS_DENIED');
+
+  // The agent can replace a link in its folder after it was allowed to read through it.
+  const linked = {
+    ...read('f', 'output-available'),
+    input: { file_path: path.join(work, 'link.md') },
+  };
+  runWithTestIdentity(() =>
+    appendMessage({ ...conversation, message: { id: 'o', role: 'assistant', parts: [linked] } }),
+  );
+  rmSync(path.join(work, 'link.md'));
+  symlinkSync(path.join(home, 'private/e.md'), path.join(work, 'link.md'));
+  expect(await open('link.md')).toBe('FILE_ACCESS_DENIED');
   expect(await open('a.md', 'stranger')).toBe('IDENTITY_OWNER_MISMATCH');
 });
 
