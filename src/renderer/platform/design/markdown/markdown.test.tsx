@@ -271,10 +271,8 @@ it.each([
   onTestFinished(() => void vi.unstubAllGlobals());
   const { user } = await draw(`[${text}](${href})`);
   await user.click(screen.getByRole('link'));
-  if (isAsked) {
-    expect(openExternal).not.toHaveBeenCalled();
-    await user.click(await screen.findByRole('button', { name: 'Open anyway' }));
-  }
+  expect(openExternal).toHaveBeenCalledTimes(isAsked ? 0 : 1);
+  if (isAsked) await user.click(await screen.findByRole('button', { name: 'Open anyway' }));
   await waitFor(() => expect(openExternal).toHaveBeenCalledOnce());
 });
 
