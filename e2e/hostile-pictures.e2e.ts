@@ -5,7 +5,8 @@ import { endlessDrawing, endlessIcon } from '#test/hostile-pictures.ts';
 import { meetPerson } from './meet-person.ts';
 import { TaskFiles } from './task-files.ts';
 
-// Pictures that would freeze the window or the application. Each ends in a sentence or a symbol, and work goes on.
+// Pictures and code that would freeze the window or the application. Each ends in a sentence, a symbol or plain text, and
+// work goes on.
 
 const slack = await SlackStandIn.start();
 const person = meetPerson();
@@ -113,4 +114,18 @@ it('a diagram without end stays text, the window goes on, and the next diagram i
   await page.keyboard.press('Enter');
   await expect.poll(() => diagrams.count()).toBe(2);
   await person.sees('Noon --> Rest');
+});
+
+it('code that nobody can highlight stays plain, the window goes on, and other code is highlighted', async () => {
+  const endless = 'a a a a a\n'.repeat(19_000);
+  await device.control('answers', [
+    { text: `\`\`\`csharp\n${endless}\`\`\`\n\nThat is all.` },
+    { text: '```csharp\nreturn plum;\n```' },
+  ]);
+  await person.startTask('Write a program');
+  await person.sees('That is all.');
+  await person.say('Write a shorter one');
+  const keywords = person.page.locator('.hljs-keyword');
+  await keywords.waitFor();
+  expect(await keywords.allTextContents()).toEqual(['return']);
 });

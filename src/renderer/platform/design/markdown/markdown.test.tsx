@@ -5,6 +5,7 @@ import { tambloOrigins } from '#shared/profile/origins.ts';
 import { closeUnfinished } from './close-unfinished.ts';
 import { filePathOf } from './file-links.tsx';
 import { highlight } from './highlight.ts';
+import type { HighlightRequest } from './highlight-in-worker.ts';
 import { Markdown, MarkdownView } from './markdown.tsx';
 import { prepareSource, withoutFormulas } from './prepare-source.ts';
 
@@ -14,6 +15,17 @@ it('shows the signs of a formula where documents have them', async () => {
   expect(content.textContent).toContain('Rent $\\color{white}{900}$ and \\(x), $5');
   expect(content.textContent).toMatch(/echo \$HOME[^]*Costs \$y\$/);
 });
+
+/** Stands in for the browser's threads. */
+class HighlightWorker {
+  onmessage?: (event: { data?: string }) => void;
+
+  postMessage({ code, language }: HighlightRequest): void {
+    this.onmessage?.({ data: highlight(code, language) });
+  }
+
+  terminate(): void {}
+}
 
 async function draw(text: string) {
   await MarkdownView.preload();
@@ -157,6 +169,8 @@ it('copies formulas as TeX', async () => {
 it('draws all of a long table, list and code', async () => {
   const lines = Array.from({ length: 130 }, (_, index) => index);
   const code = lines.map((line) => `/* ${line}\n*/ let a;`).join('\n');
+  vi.stubGlobal('Worker', HighlightWorker);
+  onTestFinished(() => void vi.unstubAllGlobals());
   const { content } = await draw(
     [
       `| a | b |\n|---|--:|\n${lines.map((line) => `| ${line} | \`x\` |`).join('\n')}`,

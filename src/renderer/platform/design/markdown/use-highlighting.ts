@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { highlightInWorker, type HighlightRequest } from './highlight-in-worker.ts';
 
 interface Highlighted {
   /** The number of characters of the code that `html` covers. */
@@ -7,7 +8,7 @@ interface Highlighted {
 }
 
 const nothing: Highlighted = { length: 0, html: '' };
-/** Longer code is not highlighted, because that would block the page. */
+/** The page would need too long to draw the parts of longer code. */
 const maxLength = 200_000;
 
 /**
@@ -15,24 +16,26 @@ const maxLength = 200_000;
  * not reached is shown plain.
  */
 export function useHighlighting(code: string, language: string): Highlighted {
-  const [highlighted, setHighlighted] = useState({ code: '', html: '' });
+  const [done, setDone] = useState<HighlightRequest & { html?: string }>({ code: '', language });
   const work = useRef({ code, language, timer: 0, pause: 0 });
 
   useEffect(() => {
     const current = work.current;
     // The language also arrives in pieces.
     Object.assign(current, { code, language });
-    if (!language || code.length > maxLength || current.timer) return;
+    const isDone = done.code === code && done.language === language;
+    if (isDone || !language || code.length > maxLength || current.timer) return;
     const colour = async (): Promise<void> => {
-      const { highlight } = await import('./highlight.ts');
+      const request = { code: current.code, language: current.language };
       const started = performance.now();
-      const html = highlight(current.code, current.language);
+      const html = await highlightInWorker(request);
       current.pause = (performance.now() - started) * 10;
       current.timer = 0;
-      if (html !== undefined) setHighlighted({ code: current.code, html });
+      // If the code has grown meanwhile, this begins again.
+      setDone({ ...request, html });
     };
     current.timer = window.setTimeout(() => void colour(), current.pause);
-  }, [code, language]);
+  }, [code, language, done]);
 
   useEffect(() => {
     const current = work.current;
@@ -42,6 +45,6 @@ export function useHighlighting(code: string, language: string): Highlighted {
     };
   }, []);
 
-  if (!code.startsWith(highlighted.code)) return nothing;
-  return { length: highlighted.code.length, html: highlighted.html };
+  if (done.html === undefined || !code.startsWith(done.code)) return nothing;
+  return { length: done.code.length, html: done.html };
 }
