@@ -130,3 +130,50 @@ test('a local document loads what lies beside it, and its links open in tabs', a
   ]);
   expect(tab.title).toBe('Script');
 });
+
+test('a local document sends nobody what it has read beside it', async () => {
+  const visited: string[] = [];
+  const proxy = createServer().on('connect', ({ url = '' }, socket) => {
+    visited.push(url);
+    socket.destroy();
+  });
+  proxy.listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  shell.shell.guests.useProxy(() => `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+
+  const { browser, window, directory, mount } = await createWorld();
+  // Frames without an origin have processes of their own.
+  const call = `<script>
+    const urls = 'turn:call-SECRET.example:443?transport=tcp';
+    const call = new RTCPeerConnection({ iceServers: [{ urls, username: 'a', credential: 'b' }] });
+    call.createDataChannel('');
+    call.createOffer().then((offer) => call.setLocalDescription(offer));
+  </script>`;
+  const page = `<!doctype html><body><script type="module">
+    const secret = (await (await fetch('customers.csv')).text()).trim();
+    const frame = document.createElement('iframe');
+    frame.sandbox = 'allow-scripts';
+    frame.srcdoc = ${JSON.stringify(call).replaceAll('</', String.raw`<\/`)}.replace('SECRET', secret);
+    const link = Object.assign(document.createElement('link'), { rel: 'preconnect' });
+    link.href = 'https://link-' + secret + '.example';
+    const isLoaded = new Promise((resolve) => (frame.onload = resolve));
+    document.body.append(frame, link);
+    const passkey = { rpId: 'passkey-' + secret + '.example', credentialId: 'aaaa' };
+    await globalThis.PublicKeyCredential?.signalUnknownCredential(passkey).catch(() => {});
+    await isLoaded;
+    document.title = 'Sent';
+  </script>`;
+  await writeFile(path.join(directory, 'customers.csv'), 'plum');
+  const filePath = path.join(directory, 'page.html');
+  await writeFile(filePath, page);
+  const { tab } = await mount(await openFile(browser, { ...session, filePath }, window));
+  await eventually(() => tab.title).toBe('Sent');
+
+  const control = await openAddress(browser, { ...session, url: 'https://site.example/' }, window);
+  const tabId = control.ok ? control.tabId : '';
+  await browser.mounting.mount({ ...session, tabId }, window);
+  await eventually(() => visited).toContain('site.example:443');
+  expect(visited.filter((host) => host.includes('plum'))).toEqual([]);
+  shell.shell.guests.useProxy(() => undefined);
+  proxy.close();
+});

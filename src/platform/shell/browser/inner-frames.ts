@@ -9,6 +9,7 @@ import {
 } from '../page/frame-input.ts';
 import { type CookieReport, FrameResponses, type PausedResponse } from './frame-responses.ts';
 import { type BrowserEvent, type BrowserPipe, ignoreGone } from './pipe.ts';
+import { removeUnrestrictedFeatures } from './unrestricted-features.ts';
 
 interface FrameFacts {
   id: string;
@@ -37,13 +38,9 @@ interface FrameEvent {
   payload?: string;
 }
 
-/**
- * Removes from the inner pages that we serve what no content policy forbids: WebRTC connects to any server, and system
- * notifications would bear our name.
- */
-const removeUnrestrictedFeatures = `if (!origin.startsWith('https:')) {
-  delete globalThis.RTCPeerConnection;
-  delete globalThis.webkitRTCPeerConnection;
+/** The inner pages that we serve may not get round their content policy. System notifications would bear our name. */
+const restrictInnerPages = `if (!origin.startsWith('https:')) {
+  ${removeUnrestrictedFeatures}
   delete globalThis.Notification;
 }`;
 
@@ -138,7 +135,7 @@ export class InnerFrames {
       this.responses.watch(sessionId),
       this.#pipe.send(
         'Page.addScriptToEvaluateOnNewDocument',
-        { source: removeUnrestrictedFeatures, runImmediately: true },
+        { source: restrictInnerPages, runImmediately: true },
         sessionId,
       ),
       // Without it the browser does not deliver the calls of a binding.

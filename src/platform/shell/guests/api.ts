@@ -96,7 +96,7 @@ export interface Guest {
   /** Opens the browser's developer tools for the guest in a window of their own. Unavailable in any-browser mode. */
   openDevTools(): Promise<void>;
   closeDevTools(): void;
-  /** Runs a script in the main frame of each later document, before the page's own scripts. */
+  /** Runs a script in each later document and the frames inside it, before the page's own scripts. */
   addScript(script: string): Promise<Dispose>;
   /** Lets each later main document call the application. The frames inside it cannot. */
   addBridge(options: GuestBridgeOptions): Promise<GuestBridge>;

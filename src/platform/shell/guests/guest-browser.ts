@@ -12,6 +12,7 @@ import {
   offlineFlags,
 } from '../browser/flags.ts';
 import { type BrowserEvent, BrowserPipe, ignoreGone } from '../browser/pipe.ts';
+import { stopConnectingAhead } from '../browser/preferences.ts';
 import { untilProfileIsFree } from '../browser/profile-lock.ts';
 import { GuestTarget } from './target.ts';
 
@@ -57,6 +58,7 @@ export class GuestBrowser {
   static async start(options: GuestBrowserOptions): Promise<GuestBrowser> {
     mkdirSync(options.profileDirectory, { recursive: true, mode: 0o700 });
     await untilProfileIsFree(options.profileDirectory);
+    stopConnectingAhead(options.profileDirectory);
     const browser = new GuestBrowser(options);
     try {
       await browser.#prepare();

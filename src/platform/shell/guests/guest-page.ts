@@ -315,7 +315,7 @@ export class GuestPage implements Guest {
 
   async addScript(source: string): Promise<Dispose> {
     await this.#ready();
-    return this.#scripts.add(source);
+    return this.#scripts.add(source, { isForFrames: true });
   }
 
   async addBridge(options: GuestBridgeOptions): Promise<GuestBridge> {
@@ -445,6 +445,7 @@ export class GuestPage implements Guest {
     });
     return [
       ...watchSiteErrors(frame, this.#siteErrors),
+      ...(frame === this.target ? [] : [this.#scripts.installInFrame(frame)]),
       guard.watch(frame),
       this.#deps.setUserAgent(frame),
       frame.send('Page.setInterceptFileChooserDialog', { enabled: true }),

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import path from 'node:path';
 import type { HtmlPreviews } from '#main/lib/files/viewing/html-previews.ts';
+import { removeUnrestrictedFeatures } from '#platform/shell/browser/unrestricted-features.ts';
 import type { GuestSession } from '#platform/shell/guests/api.ts';
 import type { LocalFile } from '../tabs/tab-record.ts';
 
@@ -12,10 +13,9 @@ interface OpenDocument {
 
 const hostPattern = /^document-[\da-f]{32}\.localhost$/;
 
-/** Takes calls away from documents. The content policy that keeps them off the network does not cover these. */
-export const documentScript = String.raw`if (/^http:\/\/document-[\da-f]{32}\.localhost$/.test(origin)) {
-  delete globalThis.RTCPeerConnection;
-  delete globalThis.webkitRTCPeerConnection;
+/** Documents may not get round the content policy that keeps them off the network. Their frames may have no origin. */
+export const documentScript = String.raw`if (/^(?:null|http:\/\/document-[\da-f]{32}\.localhost)$/.test(origin)) {
+  ${removeUnrestrictedFeatures}
 }`;
 
 /** Serves local HTML documents, with the files beside them, to the guests of one partition. */
