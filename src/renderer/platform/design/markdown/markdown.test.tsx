@@ -326,6 +326,13 @@ it('shows a very long paragraph without reading its marks, which would freeze th
   expect(content.querySelectorAll('li em')).toHaveLength(1500);
 });
 
+it('shows a line in one direction if it changes that with each letter, which would crash the window', async () => {
+  const [hebrew, latin] = ['\u05d0\u05d1 \u05d2. ', 'Rome '];
+  const ordinary = (hebrew + latin).repeat(9000).trim();
+  const { content } = await draw(`${ordinary}\n${'\u05d0a'.repeat(10_001)}`);
+  expect(content.textContent).toBe(`${ordinary}\n\u202d${'\u05d0a'.repeat(10_001)}`);
+});
+
 it('counts blocks among what takes time, because a file can have thousands of them', async () => {
   const { content } = await draw(`${'&'.repeat(3990)}\n\n${'```\na\n```\n\n'.repeat(3)}**More**`);
   expect(content.querySelectorAll('.code-block')).toHaveLength(2);
