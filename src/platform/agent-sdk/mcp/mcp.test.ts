@@ -1,4 +1,5 @@
 import { McpServer } from '@modelcontextprotocol/server';
+import { Ajv2020 } from 'ajv/dist/2020.js';
 import { expect, test } from 'vitest';
 import * as z from 'zod';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -92,5 +93,33 @@ test('the alternatives of a tool become one object', () => {
     type: 'object',
     properties: { id: { type: 'string' }, page: { type: 'number' } },
     required: ['page'],
+  });
+});
+
+test('a schema in another version of the language does not spoil the request', () => {
+  const properties = {
+    place: { type: 'string', required: true },
+    size: { type: 'int', exclusiveMaximum: true, description: null },
+    pair: { type: 'array', items: [{ type: 'string' }, { type: 'number' }] },
+    kind: { enum: 'a', anyOf: [], uniqueItems: 'no' },
+    type: 'string',
+    unit: { $ref: '#/definitions/maximum' },
+    given: { type: ['string', 'null'], minLength: 2, enum: [null, 'a'], default: null },
+  };
+  const definitions = { maximum: { type: 'string', title: 7 } };
+  const schema = toPlainSchema({ properties, definitions, required: 'place' });
+  expect(new Ajv2020({ strict: false }).validateSchema(schema)).toBe(true);
+  expect(schema).toEqual({
+    type: 'object',
+    properties: {
+      place: { type: 'string' },
+      size: {},
+      pair: { type: 'array' },
+      kind: {},
+      type: {},
+      unit: properties.unit,
+      given: properties.given,
+    },
+    definitions: { maximum: { type: 'string' } },
   });
 });
