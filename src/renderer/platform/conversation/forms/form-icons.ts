@@ -58,8 +58,7 @@ import {
   X,
 } from 'lucide-react';
 
-/** Our icons for the names that forms use. */
-export const formIcons: Readonly<Record<string, LucideIcon | undefined>> = {
+const icons: Record<string, LucideIcon> = {
   accountCircle: CircleUser,
   add: Plus,
   arrowBack: ArrowLeft,
@@ -120,3 +119,6 @@ export const formIcons: Readonly<Record<string, LucideIcon | undefined>> = {
   volumeUp: Volume2,
   warning: TriangleAlert,
 };
+
+/** Our icons for the names that forms use. */
+export const formIcons: ReadonlyMap<string, LucideIcon> = new Map(Object.entries(icons));

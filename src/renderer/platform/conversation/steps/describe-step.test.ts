@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
-import { describeStep } from './describe-step.ts';
+import { describeStep, describeTool } from './describe-step.ts';
 
 it.each([
   ['nk__action', { action: 'update' }, 'Changed this application', undefined],
@@ -22,6 +22,10 @@ it.each([
     });
   },
 );
+
+it('names a tool that does not exist', () => {
+  expect(describeTool('constructor')).toBe('Constructor');
+});
 
 it.each([
   [{ action: 'searchWeb', icon: 'search', subject: 'Lisbon' }, 'Searched the web', 'Lisbon'],

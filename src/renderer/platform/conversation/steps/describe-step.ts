@@ -50,7 +50,7 @@ interface EngineTool {
 const file = ({ file_path: path }: Input) => typeof path === 'string' && fileNameOf(path);
 
 /** The tools that the engines themselves bring. All others say how to show their calls. */
-const engineTools: Partial<Record<string, EngineTool>> = {
+const engineToolsByName: Record<string, EngineTool> = {
   Thinking: { icon: Brain, action: 'think', subject: () => undefined },
   TaskText: { icon: FileText, action: 'report', subject: () => undefined },
   Bash: {
@@ -84,6 +84,8 @@ const engineTools: Partial<Record<string, EngineTool>> = {
     },
   },
 };
+/** A model may also call a "constructor", which each object has. */
+const engineTools = new Map(Object.entries(engineToolsByName));
 
 /** A word that the shell passes on unchanged. */
 const literal = String.raw`(?:"[^"$\x60\\]*"|'[^']*'|[\p{L}\p{M}\p{N}./@%+=:,_-])+`;
@@ -125,7 +127,7 @@ function readDocumentCall(action: string, call: string): [tool: string, path: st
 /** Describes a step in a few words. Unexpected input never shows up in the result. */
 export function describeStep({ part }: Step, state: StepState | 'waiting'): StepDescription {
   if (part.type === 'permission-result') {
-    const asked = engineTools[part.toolName ?? '']?.action ?? 'run';
+    const asked = engineTools.get(part.toolName ?? '')?.action ?? 'run';
     const action = t(part.approved ? 'chat.step.allowed' : `chat.step.${asked}.request`);
     return { icon: ShieldCheck, action, subject: part.command || part.toolName };
   }
@@ -135,7 +137,7 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
   }
   const invocation = resolveHostMcpPermissionInvocation(part.toolName, readInput(part));
   const [toolName, input] = asFileTool(invocation.toolName, invocation.toolInput);
-  const tool = engineTools[toolName];
+  const tool = engineTools.get(toolName);
   if (!tool) return describeOtherTool(part, toolName, input, state);
   const subject = tool.subject(input);
   const output = isRecord(part.output) ? part.output : {};
