@@ -1,3 +1,6 @@
+/** A timer that is set to more than this fires at once. */
+export const longestTimerMs = 2 ** 31 - 1;
+
 /** Resolves after the given time, or rejects with the abort reason as soon as the signal fires. */
 export function delay(milliseconds: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
@@ -9,10 +12,12 @@ export function delay(milliseconds: number, signal?: AbortSignal): Promise<void>
       clearTimeout(timer);
       reject(signal?.reason);
     };
-    const timer = setTimeout(() => {
+    const end = (): void => {
       signal?.removeEventListener('abort', stop);
       resolve();
-    }, milliseconds);
+    };
+    // Servers may ask for any delay before the next request.
+    const timer = setTimeout(end, Math.min(milliseconds, longestTimerMs));
     signal?.addEventListener('abort', stop, { once: true });
   });
 }

@@ -1,4 +1,4 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { eventually } from '#test/eventually.ts';
 import { delay, untilAborted } from './abort.ts';
 import { CountedLease } from './counted-lease.ts';
@@ -46,6 +46,16 @@ describe('waiting', () => {
     controller.abort(new Error('enough'));
     for (const wait of waits) await expect(wait).rejects.toThrow('enough');
     await expect(delay(60_000, controller.signal)).rejects.toThrow('enough');
+  });
+
+  it('does not end at once when a server asks for more than a timer can hold', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const ended = vi.fn<() => void>();
+    void delay(2 ** 40).then(ended);
+    withDeadline(2 ** 40, () => new Promise(() => {})).catch(ended);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(ended).not.toHaveBeenCalled();
   });
 
   it('holds a deadline over work that ignores its signal', async () => {

@@ -1,7 +1,6 @@
-import { linkedAbort, untilAborted } from './abort.ts';
+import { linkedAbort, longestTimerMs, untilAborted } from './abort.ts';
 
-/** A timer that is set to more than this fires at once. */
-export const longestTimerMs = 2 ** 31 - 1;
+export { longestTimerMs };
 
 export class DeadlineError extends Error {
   override readonly name = 'DeadlineError';
@@ -18,9 +17,14 @@ export async function withDeadline<Value>(
   options: { signal?: AbortSignal; what?: string } = {},
 ): Promise<Value> {
   const { signal, abort } = linkedAbort(options.signal);
-  const timer = setTimeout(() => {
-    abort(new DeadlineError(`${options.what ?? 'Operation'} took longer than ${milliseconds} ms`));
-  }, milliseconds);
+  const timer = setTimeout(
+    () => {
+      abort(
+        new DeadlineError(`${options.what ?? 'Operation'} took longer than ${milliseconds} ms`),
+      );
+    },
+    Math.min(milliseconds, longestTimerMs),
+  );
   try {
     return await untilAborted(work(signal), signal);
   } finally {
