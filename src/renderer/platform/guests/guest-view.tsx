@@ -82,14 +82,15 @@ export function GuestView({
       onCaret: setCaret,
     });
     send.current = connection.send;
+    const element = frame.current!;
     const follow = (): void => {
-      const { width, height } = frame.current!.getBoundingClientRect();
+      const { width, height } = element.getBoundingClientRect();
       const isVisible = width >= 1 && height >= 1 && document.visibilityState === 'visible';
       if (!isVisible) connection.send({ type: 'hide' });
       else connection.send({ type: 'show', slot, width, height, scale: devicePixelRatio });
     };
     const resizes = new ResizeObserver(follow);
-    resizes.observe(frame.current!);
+    resizes.observe(element);
     // The window may also have moved to a screen with another scale.
     window.addEventListener('resize', follow);
     document.addEventListener('visibilitychange', follow);
