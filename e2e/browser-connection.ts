@@ -2,9 +2,9 @@ import { once } from 'node:events';
 import { type Browser, chromium, type ConnectOverCDPTransport } from 'playwright-core';
 import { WebSocket } from 'ws';
 
-/** Connects to a browser's debugging address without compression, which would cost more CPU time than the tests. */
+/** Connects to a browser's debugging address without compression and masks, which only cost CPU time on one computer. */
 export async function connectToBrowser(address: string): Promise<Browser> {
-  const socket = new WebSocket(address, { perMessageDeflate: false });
+  const socket = new WebSocket(address, { perMessageDeflate: false, generateMask: () => {} });
   await once(socket, 'open');
   const transport: ConnectOverCDPTransport = {
     send: (message) => socket.send(JSON.stringify(message)),

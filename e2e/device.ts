@@ -28,9 +28,10 @@ import { withDeadline } from '#shared/async/deadline.ts';
 import { STANDARD_INDUSTRY_CODE } from '#shared/industry-editions/records.ts';
 import { serviceOrigins } from '#shared/profile/origins.ts';
 import type { RpcCall, RpcReply } from '#shared/rpc/channel.ts';
+import { thriftyBrowserOptions } from '#test/thrifty-browser.ts';
 import { mainProcessVariables, nodeOptions } from '../scripts/setup.mjs';
 import { connectToBrowser } from './browser-connection.ts';
-import { createBrowserProgram, thriftyBrowserOptions } from './browser-program.ts';
+import { createBrowserProgram } from './browser-program.ts';
 
 export interface RunningProcess {
   pid: number;

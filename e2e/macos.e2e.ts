@@ -1,8 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
+import { thriftyBrowserOptions } from '#test/thrifty-browser.ts';
 import linuxPrograms from '../scripts/linux-programs.json' with { type: 'json' };
-import { createBrowserProgram, thriftyBrowserOptions } from './browser-program.ts';
+import { createBrowserProgram } from './browser-program.ts';
 import { exitCode } from './device.ts';
 import { difficultHomeName, meetPerson } from './meet-person.ts';
 

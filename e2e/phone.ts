@@ -6,8 +6,8 @@ import { onTestFinished } from 'vitest';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { loadCertificates } from '#services/local-backend/core/certificates.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
+import { thriftyBrowserOptions } from '#test/thrifty-browser.ts';
 import { expectAccessible } from './accessibility.ts';
-import { thriftyBrowserOptions } from './browser-program.ts';
 import type { Person } from './person.ts';
 
 /** Leads an https address to a local one, as a user's reverse proxy does. */

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, expect, it } from 'vitest';
-import { thriftyBrowserOptions } from './browser-program.ts';
+import { thriftyBrowserOptions } from '#test/thrifty-browser.ts';
 import { meetPerson } from './meet-person.ts';
 import { SpokenSentence } from './speech.ts';
 

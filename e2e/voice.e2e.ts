@@ -1,6 +1,6 @@
 import { afterAll, expect, it } from 'vitest';
+import { thriftyBrowserOptions } from '#test/thrifty-browser.ts';
 import { expectAccessible } from './accessibility.ts';
-import { thriftyBrowserOptions } from './browser-program.ts';
 import { meetPerson } from './meet-person.ts';
 import { SpokenSentence } from './speech.ts';
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { findBrowser } from '#platform/shell/browser/find.ts';
-import { thriftyBrowserOptions } from './browser-program.ts';
+import { thriftyBrowserOptions } from '#test/thrifty-browser.ts';
 import { WindowsComputer } from './windows-computer.ts';
 
 // The official Node.js for Windows runs the application under Wine, and a browser on Linux shows it. There is no Git Bash,
