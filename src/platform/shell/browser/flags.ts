@@ -51,7 +51,7 @@ export const callingFeatures = [
 ];
 
 /** Our windows show no address bar, but the browser would load its pop-ups at every start, in a process of their own. */
-const addressBarFeatures = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
+export const addressBarFeatures = ['WebUIOmniboxPopup', 'WebUIOmniboxAimPopup'];
 
 /** They collect figures about hangs and habits for the browser's maker, which wakes an idle window. */
 const reportingFeatures = [

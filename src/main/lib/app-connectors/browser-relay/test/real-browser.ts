@@ -3,6 +3,7 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { build } from 'esbuild';
+import { addressBarFeatures } from '#platform/shell/browser/flags.ts';
 import { BrowserPipe } from '#platform/shell/browser/pipe.ts';
 import {
   browserExtensionId,
@@ -12,6 +13,7 @@ import {
 import { applicationDirectory } from '#main/lib/system/application-directory.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { requireSystemProgram } from '#test/programs.ts';
+import { thriftyBrowserOptions } from '#test/thrifty-browser.ts';
 import type { TestContext } from 'vitest';
 import { createManifest, generateWrapperContent } from '../native-host/installation.ts';
 import { deploymentMetadata } from './fake-extension.ts';
@@ -42,7 +44,8 @@ export async function startRealBrowser(context: TestContext, { portFile, port }:
     [
       `--user-data-dir=${profile}`,
       `--load-extension=${extension}`,
-      '--disable-features=DisableLoadExtensionCommandLineSwitch',
+      `--disable-features=${['DisableLoadExtensionCommandLineSwitch', ...addressBarFeatures].join()}`,
+      ...thriftyBrowserOptions,
       '--headless=new',
       '--remote-debugging-pipe',
       '--no-first-run',
