@@ -4,6 +4,7 @@ import { type Browser, type BrowserContext, chromium, type Page } from 'playwrig
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { findBrowser } from '#platform/shell/browser/find.ts';
 import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
+import { thriftyBrowserOptions } from '#test/thrifty-browser.ts';
 import { Device } from './device.ts';
 
 // A user without a display, who opens the printed address in an ordinary browser.
@@ -20,7 +21,8 @@ beforeAll(async () => {
   application.stdout!.on('data', (text: Buffer) => (output += text.toString()));
   const readAddress = () => /Open this address in .*: (\S+)/.exec(output)?.[1];
   const address = await vi.waitUntil(readAddress, { timeout: 90_000 });
-  browser = await chromium.launch({ executablePath: findBrowser(process.env) });
+  const executablePath = findBrowser(process.env);
+  browser = await chromium.launch({ executablePath, args: thriftyBrowserOptions });
   context = await browser.newContext();
   page = await context.newPage();
   await page.goto(address);
