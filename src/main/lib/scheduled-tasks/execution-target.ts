@@ -11,8 +11,8 @@ import type { TaskRow } from './task-repository.ts';
 type Placement = Pick<TaskRow, 'localProjectId' | 'projectId'> & { cwd?: string };
 
 /**
- * Returns the workspace project that a task's runs work in, and the real path of its folder unless each run gets a new one. Throws
- * if the project or the folder is gone: a run in an empty substitute would report on nothing.
+ * Returns the workspace project that a task's runs work in, and the real path of its folder unless each run gets a new one.
+ * Throws if the project or the folder is gone: a run in an empty substitute would report on nothing.
  */
 export async function resolveCronExecutionTarget(
   { localProjectId, projectId, cwd }: Placement,
