@@ -20,7 +20,8 @@ async function showPhone(page: Page, name: string): Promise<void> {
   await expectAccessible(page, name);
 }
 
-test('a phone runs a task in the background', async () => {
+/** Starts the services for a user who is signed in, and returns a function that calls them. */
+async function startServices() {
   const backend = await startTestBackend({ taskRunner: new ScriptedRunner() });
   onTestFinished(() => backend.close());
   const own = backend.signIn().accessToken;
@@ -38,6 +39,18 @@ test('a phone runs a task in the background', async () => {
     expect(response.status).toBe(200);
     return (await response.json()) as Answer;
   };
+  const connectComputer = async (name: string, connectable: boolean) => {
+    const address = serviceOrigins.api + DEVICE_SOCKET_PATH;
+    const socket = await openMappedSocket(backend.addressMap, address, own);
+    const description = { id: name, name, platform: 'linux', version: '1', connectable };
+    socket.send(JSON.stringify({ type: 'register', device: description }));
+    return socket;
+  };
+  return { backend, call, connectComputer };
+}
+
+test('a phone runs a task in the background', async () => {
+  const { backend, call, connectComputer } = await startServices();
   const prompt = [{ type: 'text', text: 'Compare the offers for the summer party' }];
   await call('POST', SESSIONS_PATH, { prompt });
   const tunnel = await new Tunnel().open();
@@ -58,18 +71,8 @@ test('a phone runs a task in the background', async () => {
   await show('waiting');
   await call('POST', `/phone/v1/pairings/${id}/decision`, { isAllowed: true });
 
-  for (const [name, connectable] of [
-    ['Desk', true],
-    ['Laptop', false],
-  ] as const) {
-    const socket = await openMappedSocket(
-      backend.addressMap,
-      serviceOrigins.api + DEVICE_SOCKET_PATH,
-      own,
-    );
-    const description = { id: name, name, platform: 'linux', version: '1', connectable };
-    socket.send(JSON.stringify({ type: 'register', device: description }));
-  }
+  await connectComputer('Desk', true);
+  await connectComputer('Laptop', false);
   await page.getByRole('link', { name: 'New task' }).tap();
   await page.getByRole('textbox', { name: 'Message' }).fill('Book a room');
   // The phone unloads a page that is in the background.
@@ -135,6 +138,54 @@ test('a phone runs a task in the background', async () => {
     await page.clock.runFor(1000);
     return answers.count();
   }).toBe(1);
+});
+
+test('a phone that unloads its page before the answer arrives sends its message once', async () => {
+  const { backend, call, connectComputer } = await startServices();
+  const tunnel = await new Tunnel().open();
+  const access = { isOpen: true, address: tunnel.address };
+  tunnel.target = (await call<PhoneAccess>('PATCH', '/phone/v1/access', access)).localAddress!;
+  const { id, link } = await call<PhonePairing>('POST', '/phone/v1/pairings');
+  const page = await openPhone();
+  await page.goto(link);
+  await page.getByText('Allow this phone on your computer').waitFor();
+  await call('POST', `/phone/v1/pairings/${id}/decision`, { isAllowed: true });
+  const message = page.getByRole('textbox', { name: 'Message' });
+  const send = page.getByRole('button', { name: 'Send' });
+
+  const asked: unknown[] = [];
+  const desk = await connectComputer('Desk', true);
+  desk.on('message', (data: Buffer) => {
+    const { method, params } = JSON.parse(data.toString()) as { method?: string; params: object };
+    if (method === 'createSession') asked.push({ ...params, context: undefined });
+  });
+  await page.getByRole('link', { name: 'New task' }).tap();
+  await message.fill('Invite the guests');
+  await send.tap();
+  await eventually(() => asked.length).toBe(1);
+  await page.reload();
+  expect(await message.inputValue()).toBe('Invite the guests');
+  await send.tap();
+  await eventually(() => asked.length).toBe(2);
+  expect(asked[1]).toEqual(asked[0]);
+
+  const prompt = [{ type: 'text', text: 'Compare the offers' }];
+  await call('POST', SESSIONS_PATH, { prompt });
+  await page.getByRole('link', { name: 'All tasks' }).tap();
+  await page.reload();
+  await page.getByRole('link', { name: /^Compare the offers/ }).tap();
+  const countPrompts = () => backend.sessions.list('local')[0]!.turn.prompts.size;
+  // The answer never arrives.
+  await page.route('**/api/messages', (route) => void route.fetch(), { times: 1 });
+  await message.fill('Order the best');
+  await send.tap();
+  await eventually(countPrompts).toBe(2);
+  await page.reload();
+  await page.getByText('Orderthebest').waitFor();
+  expect(await message.inputValue()).toBe('');
+  await message.fill('Order the best');
+  await send.tap();
+  await eventually(countPrompts).toBe(3);
 });
 
 const person = new Person();

@@ -183,8 +183,6 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   let task: string | undefined;
   let isNew = false;
   let computers: PhoneComputer[] = [];
-  /** The new task that was sent last. Sending it again after a failure must not begin a second one. */
-  let unconfirmed = { id: '', content: '' };
   /** The address of the view. What the user has begun to write there is stored under it. */
   let view = '';
   let stream: EventSource | undefined;
@@ -268,6 +266,30 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
   function keepDraft(): void {
     sessionStorage.setItem(view, prompt.value);
     sessionStorage.setItem(`feedback${view}`, description.value);
+  }
+
+  /** Returns the message of the view that was sent last and whose arrival is not known yet. */
+  function readSent(): { id?: string; text?: string } {
+    return JSON.parse(sessionStorage.getItem(`sent${view}`) ?? '{}') as { id?: string };
+  }
+
+  /** Sending the same text again, also after the phone has unloaded the page, must have no second effect. */
+  function idOf(text: string): string {
+    const sent = readSent();
+    const id = (sent.text === text && sent.id) || crypto.randomUUID();
+    sessionStorage.setItem(`sent${view}`, JSON.stringify({ id, text }));
+    return id;
+  }
+
+  /** Removes a message that has arrived from the box of the view in which it was written. */
+  function clearDraft(origin: string, text: string): void {
+    sessionStorage.removeItem(`sent${origin}`);
+    if (view !== origin) {
+      if (sessionStorage.getItem(origin) === text) sessionStorage.removeItem(origin);
+      return;
+    }
+    if (prompt.value === text) prompt.value = '';
+    keepDraft();
   }
 
   function clear(nextLog: string): void {
@@ -435,6 +457,8 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     if (method === 'session/prompt') {
       [turn, answer, outcome] = [String(id), undefined, ''];
       begun.add(turn);
+      const sent = readSent();
+      if (sent.id === turn) clearDraft(view, sent.text ?? '');
       const text = blocks.map((block) => block.text ?? block.name ?? '').join('\n');
       conversation.append(mine(text));
     } else if (method === 'session/request_permission') {
@@ -770,10 +794,13 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     return field;
   }
 
-  async function send(method: PhoneMessage['method'], params: object): Promise<boolean> {
-    const id = crypto.randomUUID();
+  function send(
+    method: PhoneMessage['method'],
+    params: object,
+    id: string = crypto.randomUUID(),
+  ): Promise<{ id?: string } | undefined> {
     const message = { jsonrpc: '2.0', id, method, params: { sessionId: task, ...params } };
-    return (await deliver('api/messages', message)) !== undefined;
+    return deliver('api/messages', message);
   }
 
   /**
@@ -804,18 +831,6 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
       repeated += 1;
       await new Promise((resolve) => setTimeout(resolve, 1000));
     }
-  }
-
-  /** Returns the id of the new task, or undefined if it was not accepted. */
-  async function begin(blocks: object[]): Promise<string | undefined> {
-    const request = { computer: computer.value, prompt: blocks };
-    const content = JSON.stringify(request);
-    // The answer to this attempt replaces it.
-    state.textContent = '';
-    if (unconfirmed.content !== content) unconfirmed = { id: crypto.randomUUID(), content };
-    const answer = await deliver('api/tasks', { ...request, id: unconfirmed.id });
-    if (answer) unconfirmed = { id: '', content: '' };
-    return answer?.id;
   }
 
   async function giveFeedback(): Promise<void> {
@@ -852,18 +867,18 @@ function runPhonePage(texts: PageTexts, render: typeof renderMarkdown): void {
     if (!text.trim() || button.disabled) return;
     button.disabled = true;
     const origin = view;
+    const id = idOf(text);
     const blocks = [{ type: 'text', text }];
-    const sending = isNew ? begin(blocks) : send('session/prompt', { prompt: blocks });
-    void sending.then((result) => {
+    // The answer to this attempt replaces it.
+    if (isNew) state.textContent = '';
+    const sending = isNew
+      ? deliver('api/tasks', { id, computer: computer.value, prompt: blocks })
+      : send('session/prompt', { prompt: blocks }, id);
+    void sending.then((answer) => {
       button.disabled = false;
-      if (!result) return;
-      if (view !== origin) {
-        if (sessionStorage.getItem(origin) === text) sessionStorage.removeItem(origin);
-        return;
-      }
-      if (prompt.value === text) prompt.value = '';
-      keepDraft();
-      if (typeof result === 'string') location.replace(`#task/${encodeURIComponent(result)}`);
+      if (!answer) return;
+      clearDraft(origin, text);
+      if (answer.id && view === origin) location.replace(`#task/${encodeURIComponent(answer.id)}`);
     });
   });
   computer.addEventListener('change', showComputer);
