@@ -12,7 +12,8 @@ const taskFolderSetting = defineSetting({
   key: 'projectlessTaskFolder',
   schema: z.string().nullable(),
   default: null,
-  scope: 'device',
+  scope: 'identity',
+  formerScope: 'device',
 });
 const maxNameLength = 40;
 /** Names that Windows keeps for devices. */

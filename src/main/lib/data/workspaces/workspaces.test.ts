@@ -29,6 +29,7 @@ import { authorizeConversationFile, removeUnusedUpload } from '../chats/conversa
 import { normalizeRecord } from '../chats/file-context.ts';
 import { linkResults } from './results-link.ts';
 import { isManagedChatWorkspacePath } from './private-workspaces.ts';
+import { getTaskFolder, setTaskFolder } from './task-folder.ts';
 
 function createWorkspaces(taskFolder: string | null = null, givenRoot?: string) {
   const home = temporaryDirectory();
@@ -308,6 +309,14 @@ it('links the results of the current identity from the documents, and replaces n
   mkdirSync(link);
   await linkResults(documents, first!);
   expect(lstatSync(link).isDirectory()).toBe(true);
+});
+
+it('puts the tasks of an identity only into the folder that it has chosen itself', async () => {
+  openTestDatabase();
+  const folder = realpathSync(temporaryDirectory());
+  await runWithTestIdentity(() => setTaskFolder(folder), 'office');
+  expect(runWithTestIdentity(getTaskFolder, 'office')).toBe(folder);
+  expect(runWithTestIdentity(getTaskFolder, 'private')).toBeNull();
 });
 
 it('stores attachments with the longest names that file systems allow', async () => {
