@@ -100,6 +100,7 @@ export class PhoneService {
     devices.changed.on(({ identityId, deviceId, kind }) => {
       if (kind === 'deleted') this.#forget(identityId, deviceId);
     });
+    accounts.sessionEnded.on(() => this.#endClosed());
     this.#following = this.#followSwitch();
   }
 
@@ -214,9 +215,7 @@ export class PhoneService {
         ...(isOpen !== undefined && { admissions: isOpen ? [...others, admission] : others }),
       };
     });
-    if (!this.#isOpenFor(identityId))
-      for (const phone of this.#state.read().phones)
-        if (phone.identityId === identityId) this.#end(phone.deviceId);
+    this.#endClosed();
     this.#following = this.#following.then(() => this.#followSwitch());
     await this.#following;
   }
@@ -306,6 +305,12 @@ export class PhoneService {
       phone.deviceId !== deviceId || phone.identityId !== identityId;
     if (this.#state.read().phones.every(isOther)) return;
     this.#state.update((state) => ({ ...state, phones: state.phones.filter(isOther) }));
+  }
+
+  /** Cuts off the phones that no computer admits any more. */
+  #endClosed(): void {
+    for (const { identityId, deviceId } of this.#state.read().phones)
+      if (!this.#isOpenFor(identityId)) this.#end(deviceId);
   }
 
   #end(deviceId: string): void {

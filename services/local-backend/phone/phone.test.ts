@@ -393,6 +393,20 @@ test('phones have access while one of the computers admits them', async () => {
   await expect(new TestPhone(access.localAddress).state()).rejects.toThrow('fetch failed');
 });
 
+test('a phone loses its stream when the user signs out at the last computer that admits it', async () => {
+  const { backend, connect } = await start();
+  const phone = await connect();
+  const reader = (await phone.ask('/api/tasks')).body!.getReader();
+  await reader.read();
+  const [desk = ''] = backend.accounts.sessionsOf('user-local');
+  backend.accounts.endSession(desk);
+  const ended = (async () => {
+    while (!(await reader.read()).done);
+  })();
+  await ended.catch(() => {});
+  expect(await phone.state()).toBe('none');
+});
+
 test('a phone downloads the results of a task in the background, and no other file', async () => {
   const folder = temporaryDirectory();
   const { backend, connect } = await start(folder);
