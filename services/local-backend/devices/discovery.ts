@@ -10,7 +10,8 @@ import type { GatewayDiscovery } from '#shared/profile/deployments.ts';
 import { readFileIfExists, writePrivateFile } from '../core/private-file.ts';
 
 const keyId = 1;
-const lifetimeMs = 10 * 60_000;
+/** The clock of another computer can be hours ahead, for example if it has taken the local time for UTC. */
+const lifetimeMs = 24 * 60 * 60_000;
 
 /** Signs the answers that name the gateway's socket. The application gets the public key from the address map. */
 export class DiscoverySigner {

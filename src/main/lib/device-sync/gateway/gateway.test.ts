@@ -286,9 +286,11 @@ test('the gateway is found only through an answer that it has signed', () => {
   const signer = new DiscoverySigner(temporaryDirectory());
   const { configuration } = signer;
   const answer = signer.answer();
-  expect(openDiscovery(answer, configuration)).toBe(
-    `${serviceOrigins.api.replace('https', 'wss')}${DEVICE_SOCKET_PATH}`,
-  );
+  const hoursAhead = Date.now() + 14 * 60 * 60_000;
+  for (const clock of [Date.now(), hoursAhead])
+    expect(openDiscovery(answer, configuration, clock)).toBe(
+      `${serviceOrigins.api.replace('https', 'wss')}${DEVICE_SOCKET_PATH}`,
+    );
   const payload = payloadOf({ sockets: ['wss://elsewhere.test/'], expires_at: Date.now() + 1e6 });
   const other = new DiscoverySigner(temporaryDirectory());
   for (const forged of [{ ...answer, payload }, { ...answer, key_id: 2 }, other.answer()])
