@@ -45,8 +45,11 @@ export class ComputerTasks {
     return this.#devices.sessions.find(identityId, sessionId ?? '') !== undefined;
   }
 
+  /** Throws `SESSION_NOT_FOUND` for an archived task too, which no list has. */
   get(identityId: string, sessionId: string | undefined): SessionItem {
-    return this.#toItem(identityId, this.#require(identityId, sessionId));
+    const session = this.#require(identityId, sessionId);
+    if (session.record.archived) throw new SessionError('SESSION_NOT_FOUND');
+    return this.#toItem(identityId, session);
   }
 
   /** Lists the tasks of a computer that have a result which the user has not seen. */

@@ -127,8 +127,8 @@ export const pageTexts = {
     zh: '此任务属于其他账号。',
   },
   'cloudConversation.notFound': {
-    en: 'This task no longer exists.',
-    zh: '此任务已不存在。',
+    en: 'This task was deleted or archived.',
+    zh: '此任务已被删除或归档。',
   },
   'cloudConversation.unavailable': {
     en: 'That did not work. Try again in a moment.',

@@ -273,7 +273,7 @@ it('says why a task cannot be shown, and tries again', async () => {
     return testSnapshot([{ id: 'one', question: 'Write a report', state: 'completed' }]);
   };
   const { user } = await open({ 'cloudTasks.openTask': load, 'cloudTasks.refreshTask': load });
-  await screen.findByText('This task no longer exists.');
+  await screen.findByText('This task was deleted or archived.');
   isThere = true;
   await user.click(screen.getByRole('button', { name: 'Try again' }));
   expect(await screen.findByText('Write a report')).toBeDefined();
@@ -284,7 +284,7 @@ it('says that a task was deleted elsewhere in place of connecting for ever', asy
   const gone = { ...snapshot, state: 'disconnected' as const, errorCode: 'NOT_FOUND' as const };
   await open({ 'cloudTasks.openTask': () => gone });
   await screen.findByText('Write a report');
-  screen.getByText('This task no longer exists.');
+  screen.getByText('This task was deleted or archived.');
   expect(screen.queryByText(/Connecting again/)).toBeNull();
 });
 

@@ -120,6 +120,23 @@ describe('a repeated request', () => {
       await expect(send('other')).rejects.toMatchObject({ reason: 'IDEMPOTENCY_CONFLICT' });
     }));
 
+  test('is known after the session was archived, which takes no new one', () =>
+    runWithTestIdentity(async () => {
+      const acpDispatcher = { dispatchAcp: async () => ({ turnId: 'turn-1' }) };
+      const send = (operationId: string) =>
+        createSdk({ acpDispatcher }).dispatchAcp({
+          context: context(),
+          sessionId,
+          operationId,
+          jsonRpcMessage: prompt('hello'),
+        });
+      const receipt = await send('early');
+      session.archived = true;
+      expect(await send('early')).toEqual(receipt);
+      // A busy session would have the sender wait.
+      await expect(send('late')).rejects.toMatchObject({ reason: 'SESSION_NOT_FOUND' });
+    }));
+
   test('that arrives while the first one runs shares its result', () =>
     runWithTestIdentity(async () => {
       const host = createHost();

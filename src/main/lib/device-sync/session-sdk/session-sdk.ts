@@ -357,14 +357,12 @@ export class DesktopSessionSdk {
       await this.#assertOperator(request);
       this.#checkMessage(request);
       const { session } = await this.#loadSession(request);
-      if (session.archived) {
-        throw new DesktopSessionSdkError(
-          'FAILED_PRECONDITION',
-          'SESSION_BUSY',
-          'the session is archived',
-        );
-      }
-      return this.#once('DispatchAcp', operationId, request, () => dispatcher.dispatchAcp(request));
+      return this.#once('DispatchAcp', operationId, request, async () => {
+        if (!session.archived) return dispatcher.dispatchAcp(request);
+        // The sender of a message to a busy session would wait until somebody restores this one.
+        const message = 'the session is archived';
+        throw new DesktopSessionSdkError('NOT_FOUND', 'SESSION_NOT_FOUND', message);
+      });
     });
   }
 
