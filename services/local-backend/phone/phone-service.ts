@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { createHash, randomBytes, randomInt } from 'node:crypto';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
@@ -256,9 +256,9 @@ export class PhoneService {
           resolve();
         });
       });
-    await open(port).catch((error: unknown) => {
-      if (port === 0 || !['EADDRINUSE', 'EACCES'].includes(errorCode(error) ?? '')) throw error;
-      return open(0);
+    await open(port || choosePort()).catch((error: unknown) => {
+      if (!['EADDRINUSE', 'EACCES'].includes(errorCode(error) ?? '')) throw error;
+      return open(choosePort());
     });
     return server;
   }
@@ -331,6 +331,14 @@ function describeAdmission(name: string): z.infer<typeof newMessageSchema> {
     return [language, card];
   });
   return { category: 'security', cards: Object.fromEntries(cards) };
+}
+
+/**
+ * Returns a port below those that systems give to connections. One of them could hold the port at a later start, which would
+ * cost the user all phones.
+ */
+function choosePort(): number {
+  return randomInt(20_000, 32_768);
 }
 
 async function closeServer(server: Server | undefined): Promise<void> {

@@ -141,6 +141,8 @@ test('the port has nothing but the page, and closes with the switch', async () =
   await expect(phone.ask('/')).rejects.toThrow('fetch failed');
   const again = await call<PhoneAccess>('PATCH', '/phone/v1/access', { isOpen: true });
   expect(again.localAddress).toBe(access.localAddress);
+  // Systems give the ports above to connections, which could hold it at the next start.
+  expect(Number(new URL(access.localAddress!).port)).toBeLessThan(32_768);
   expect(await phone.state()).toBe('allowed');
 });
 
