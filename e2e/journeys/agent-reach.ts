@@ -48,7 +48,7 @@ async function offer(file: string, entry: object): Promise<void> {
 
 it('starts a task in one of its own folders, lists it and writes to it', async () => {
   await startTask('Organise');
-  const folder = `${await readVariable('PWD', 'mkdir part')}/part`;
+  const folder = await readVariable('PWD');
   await arrange({ match: '"text":"Sort them"', text: 'Sorted.' });
   const started = await letAgentCall(
     'Delegate',

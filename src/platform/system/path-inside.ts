@@ -9,6 +9,16 @@ export function isPathInside(root: string, target: string): boolean {
 }
 
 /**
+ * Drops the folders that lie inside another one. Whoever may write to the outer one could replace them by links, so they
+ * must not be resolved on their own.
+ */
+export function withoutNested(folders: readonly string[]): string[] {
+  return folders.filter(
+    (folder) => !folders.some((other) => other !== folder && isPathInside(other, folder)),
+  );
+}
+
+/**
  * Returns the absolute path of `relative` below the root; the target need not exist. Throws if "..", an absolute
  * path or a link on the way could lead out of the root.
  */

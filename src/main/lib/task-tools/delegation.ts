@@ -1,8 +1,8 @@
-import { stat } from 'node:fs/promises';
+import { realpath } from 'node:fs/promises';
 import * as z from 'zod';
 import type { TurnPolicyContributor } from '#main/lib/chat-sessions/turns/turn-extensions.ts';
 import type { RunningTurn } from '#main/lib/chat-sessions/turns/running-turn.ts';
-import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
+import { resolveRoots } from '#main/lib/data/workspaces/authorize-path.ts';
 import { readChatDirectories } from '#main/lib/data/workspaces/chat-directories.ts';
 import { assertIdentityFileAccess } from '#main/lib/data/workspaces/identity-file-access.ts';
 import { delegatedMessage, guestsTaskMessage } from '#shared/messages/foreign-messages.ts';
@@ -96,25 +96,28 @@ function intersect(inherited: readonly string[], own: readonly string[] | undefi
   return inherited.filter((name) => own?.includes(name) ?? true);
 }
 
-/** Returns the real paths of the directories. Throws unless each lies inside the caller's own folders. */
+/**
+ * Returns the real paths of the directories. Throws unless each is one of the caller's own folders. The caller's commands
+ * could replace a folder inside by a link, and the other task would work where that leads.
+ */
 export async function authorizeWorkDirectories(
   caller: TaskCaller,
   requested: readonly string[],
-): Promise<{ directories: string[]; roots: string[] }> {
-  if (requested.length === 0) return { directories: [], roots: [] };
+): Promise<string[]> {
+  if (requested.length === 0) return [];
   const own = readChatDirectories(caller.chatId);
   const roots = [
     own?.worktreePath,
     own?.outputDirectory,
     ...(own?.additionalDirectories ?? []),
   ].filter((root) => typeof root === 'string');
-  const directories = new Set<string>();
-  for (const directory of requested) {
-    const real = await authorizeExistingPath(directory, roots);
-    caller.assertCurrent();
-    assertIdentityFileAccess(real);
-    if (!(await stat(real)).isDirectory()) throw new Error('Work directory must be a directory');
-    directories.add(real);
+  const ownFolders = await resolveRoots(roots);
+  const directories = await Promise.all(requested.map((directory) => realpath(directory)));
+  caller.assertCurrent();
+  if (!directories.every((directory) => ownFolders.includes(directory))) {
+    const list = ownFolders.join(', ');
+    throw new Error(`Choose from ${list}, and name the folder inside it in the prompt`);
   }
-  return { directories: [...directories], roots };
+  for (const directory of directories) assertIdentityFileAccess(directory);
+  return [...new Set(directories)];
 }

@@ -1,3 +1,5 @@
+import { mkdirSync, symlinkSync } from 'node:fs';
+import path from 'node:path';
 import { expect, test } from 'vitest';
 import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import type { HostToolCall } from '#main/lib/host-tools/registry/host-tool-call.ts';
@@ -14,6 +16,8 @@ import type { MessagePart } from '#shared/messages/parts.ts';
 import { createTestConversation } from '#test/conversation.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity, testIdentityScope } from '#test/identity.ts';
+import { temporaryDirectory } from '#test/temporary.ts';
+import { authorizeWorkDirectories } from './delegation.ts';
 import { captureIdentityMcpTaskCaller, findIdentityMcpTask } from './task-caller.ts';
 import { McpTaskManager } from './task-manager.ts';
 import { createTaskTools } from './task-tools.ts';
@@ -113,6 +117,34 @@ test.each([
     expect(getTurnMode(await resolveTurnPolicy(next, []), 'full_access')).toBe(mode);
   }),
 );
+
+test('a task works in whole folders of the one that has started it', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const root = temporaryDirectory();
+    const [work, extra, home] = ['work', 'extra', 'home'].map((name) => path.join(root, name)) as [
+      string,
+      string,
+      string,
+    ];
+    for (const folder of [path.join(work, 'part'), extra, home]) {
+      mkdirSync(folder, { recursive: true });
+    }
+    // Its commands can put links in the places of folders inside.
+    const outputDirectory = path.join(work, 'outputs');
+    symlinkSync(home, outputDirectory);
+    const own = createTestConversation({
+      worktreePath: work,
+      outputDirectory,
+      additionalDirectories: JSON.stringify([extra]),
+    });
+    const caller = captureIdentityMcpTaskCaller({ ...own, signal: new AbortController().signal });
+    expect(await authorizeWorkDirectories(caller, [extra, work])).toEqual([extra, work]);
+    for (const folder of [path.join(work, 'part'), outputDirectory, home]) {
+      const refusal = `Choose from ${work}, ${extra}`;
+      await expect(authorizeWorkDirectories(caller, [folder])).rejects.toThrow(refusal);
+    }
+  }));
 
 test('a message goes only to the task that its approval can name', () =>
   runWithTestIdentity(async () => {

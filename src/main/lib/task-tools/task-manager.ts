@@ -103,7 +103,7 @@ export class McpTaskManager {
     if (running.length >= maxRunningChildren) {
       throw new Error('Too many tasks are running. Wait until one of them has finished');
     }
-    const [cwd, ...others] = (await authorizeWorkDirectories(caller, folders)).directories;
+    const [cwd, ...others] = await authorizeWorkDirectories(caller, folders);
     const name = shorten(prompt.replaceAll(/\s+/g, ' ').trim(), maxNameLength);
     const { mode } = turn;
     // The same model, so that a conversation on the user's own server does not leak to another one.

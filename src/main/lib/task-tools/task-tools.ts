@@ -29,7 +29,9 @@ const startSchema = z.object({
   workDirectories: z
     .array(z.string())
     .optional()
-    .describe('Absolute folders inside your own to work in. By default the task gets a new folder'),
+    .describe(
+      'Which of your own folders it works in, as absolute paths. By default it gets a new folder',
+    ),
 });
 const listSchema = z.object({
   sourceChatId: z.string().optional().describe('Defaults to this task'),

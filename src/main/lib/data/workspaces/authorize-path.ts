@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import path from 'node:path';
-import { isPathInside } from '#platform/system/path-inside.ts';
+import { isPathInside, withoutNested } from '#platform/system/path-inside.ts';
 import { CodedError } from '#shared/errors.ts';
 
 /** The files and directories in which programs keep keys and passwords. */
@@ -41,15 +41,19 @@ export async function authorizeExistingPath(
   roots: readonly string[],
 ): Promise<string> {
   if (!path.isAbsolute(file)) throw accessDenied('Local file path must be absolute');
-  const [target, realRoots] = await Promise.all([
-    realpath(file),
-    // A root that no longer exists is ignored.
-    Promise.all(roots.map((root) => realpath(root).catch(() => undefined))),
-  ]);
-  if (!realRoots.some((root) => root !== undefined && isPathInside(root, target))) {
+  const [target, realRoots] = await Promise.all([realpath(file), resolveRoots(roots)]);
+  if (!realRoots.some((root) => isPathInside(root, target))) {
     throw accessDenied('Local file path is outside the current conversation workspace');
   }
   return target;
+}
+
+/** Returns the real paths of the folders that exist, except for those inside another one. */
+export async function resolveRoots(roots: readonly string[]): Promise<string[]> {
+  const found = await Promise.all(
+    withoutNested(roots).map((root) => realpath(root).catch(() => undefined)),
+  );
+  return found.filter((root) => root !== undefined);
 }
 
 /**

@@ -79,7 +79,11 @@ it('authorises the files of a conversation, but not links that lead outside', as
   }
   symlinkSync(path.join(home, 'private/d.md'), path.join(work, 'link.md'));
   symlinkSync(path.join(work, '.ssh'), path.join(work, 'harmless'));
-  const additionalDirectories = JSON.stringify([extra, path.join(home, 'gone'), 7]);
+  // A command can put a link in the place of a folder inside.
+  const results = path.join(work, 'results');
+  symlinkSync(path.join(home, 'private'), results);
+  const folders = [extra, results, path.join(home, 'gone'), 7];
+  const additionalDirectories = JSON.stringify(folders);
   const conversation = createTestConversation({ worktreePath: work, additionalDirectories });
   const attached = {
     type: 'data-file' as const,
@@ -110,7 +114,13 @@ it('authorises the files of a conversation, but not links that lead outside', as
     appendMessage({ ...conversation, message: { id: 'm', role: 'user', parts: [attached] } }),
   );
   expect(await open(attached.data.filePath)).toBe('private/c.md');
-  for (const file of ['link.md', 'harmless/key', path.join(work, '.ssh/key'), '../extra/b.md']) {
+  for (const file of [
+    'link.md',
+    'results/d.md',
+    'harmless/key',
+    path.join(work, '.ssh/key'),
+    '../extra/b.md',
+  ]) {
     expect([file, await open(file)]).toEqual([file, 'FILE_ACCESS_DENIED']);
   }
   expect(await open('missing.md')).toBe('ENOENT');

@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, realpathSync } from 'node:fs';
 import path from 'node:path';
-import { isPathInside } from '#platform/system/path-inside.ts';
+import { isPathInside, withoutNested } from '#platform/system/path-inside.ts';
 import type { AccessGrant } from './access/grant-store.ts';
 import type { SandboxPolicy } from '../shell/sandbox-policy.ts';
 
@@ -118,13 +118,6 @@ export function buildSandboxPolicy(input: PolicyInput): SandboxPolicy {
     sensitivePaths: sensitive.filter((entry) => entry !== home),
     deniedPaths: isLinux ? ['/proc', '/sys', '/dev'] : [],
   };
-}
-
-/** A command can replace a nested root with a link, so it must not be resolved on its own. */
-function withoutNested(roots: readonly string[]): string[] {
-  return roots.filter(
-    (root) => !roots.some((other) => other !== root && isPathInside(other, root)),
-  );
 }
 
 function findProtectedMetadata(root: string): string[] {
