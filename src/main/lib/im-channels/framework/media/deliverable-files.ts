@@ -11,7 +11,7 @@ import {
   findChatIdOfSubChat,
   readChatDirectories,
 } from '#main/lib/data/workspaces/chat-directories.ts';
-import { assertUnmoved, readJudgedFile } from '#platform/system/judged-path.ts';
+import { assertUnmoved, readJudgedFile, withPinnedPath } from '#platform/system/judged-path.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import { CodedError } from '#shared/errors.ts';
 import { channelMediaDirectory } from './channel-media.ts';
@@ -50,9 +50,15 @@ export async function readDeliverableFile(file: string): Promise<Buffer<ArrayBuf
   return readJudgedFile(await assertUnmoved(file));
 }
 
-/** Like `readDeliverableFile`, for a large file. Reading fails if another one takes its place meanwhile. */
-export async function openDeliverableFile(file: string, type?: string): Promise<Blob> {
-  return openAsBlob(await assertUnmoved(file), { type });
+/** Like `readDeliverableFile`, for a large file, whose content can be read until `send` ends. */
+export async function withDeliverableFile<Result>(
+  file: string,
+  send: (content: Blob) => Promise<Result>,
+  type?: string,
+): Promise<Result> {
+  return withPinnedPath(await assertUnmoved(file), async (pinned) =>
+    send(await openAsBlob(pinned, { type })),
+  );
 }
 
 function getIdentityDirectories(): Record<'channels' | 'tasks', string> {

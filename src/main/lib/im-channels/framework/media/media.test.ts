@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { expect, it } from 'vitest';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { createChannelMediaDirectory } from './channel-media.ts';
+import { withDeliverableFile } from './deliverable-files.ts';
 import { ChannelMediaStore } from './media-cleanup.ts';
 
 it('deletes only files that are older than the limit', () => {
@@ -35,3 +36,23 @@ it('deletes only files that are older than the limit', () => {
     expect(() => media.cleanupChannelMedia(name)).toThrow('CHANNEL_NAME_INVALID');
   }
 });
+
+it.runIf(process.platform === 'linux')(
+  'sends the file that was checked, whatever a link in its path leads to since',
+  async () => {
+    const root = temporaryDirectory();
+    const [task, home] = [path.join(root, 'task'), path.join(root, 'home')];
+    for (const folder of [task, home]) {
+      mkdirSync(folder);
+      writeFileSync(path.join(folder, 'a.txt'), folder);
+    }
+    const read = (): Promise<string> =>
+      withDeliverableFile(path.join(task, 'a.txt'), (content) => {
+        renameSync(task, path.join(root, 'moved'));
+        symlinkSync(home, task);
+        return content.text();
+      });
+    expect(await read()).toBe(task);
+    await expect(read()).rejects.toThrow('somewhere else');
+  },
+);

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import { stat } from 'node:fs/promises';
 import { lookup } from 'mime-types';
 import * as z from 'zod';
 import { t } from '#main/lib/desktop/language.ts';
 import { CodedError } from '#shared/errors.ts';
 import {
-  openDeliverableFile,
   readDeliverableFile,
+  withDeliverableFile,
 } from '../../framework/media/deliverable-files.ts';
 import type { TeamsReplyContext } from '../conversations.ts';
 import type { ConversationFacts } from '../gateway/frames.ts';
@@ -46,7 +47,7 @@ interface OutgoingFile {
 }
 
 /** A file that waits for its recipient's consent. */
-export type Offer = OutgoingFile & { context: TeamsReplyContext; content: Blob };
+export type Offer = OutgoingFile & { context: TeamsReplyContext; size: number };
 
 /** Sends files. In personal chats, Teams accepts one only with the recipient's consent, except for small pictures. */
 export class TeamsFileSender {
@@ -62,12 +63,12 @@ export class TeamsFileSender {
   async send(file: OutgoingFile, context: TeamsReplyContext): Promise<'sent' | 'pending'> {
     const { client, api, getSessionToken } = this.#deps;
     const { reference } = context;
-    const contentType = lookup(file.name) || 'application/octet-stream';
-    const content = await openDeliverableFile(file.path, contentType);
-    const isInline = content.size <= maxInlineBytes;
+    const contentType = typeOf(file);
+    const { size } = await stat(file.path);
+    const isInline = size <= maxInlineBytes;
     const isPersonal = context.teamsConversationType === 'personal' || !context.isGroup;
     if (isPersonal && !(isInline && contentType.startsWith('image/'))) {
-      await this.#offer({ ...file, context, content });
+      await this.#offer({ ...file, context, size });
       return 'pending';
     }
     const facts = { fileName: file.name, contentType, ...toFacts(context) };
@@ -75,8 +76,12 @@ export class TeamsFileSender {
       const fileContent = (await readDeliverableFile(file.path)).toString('base64');
       await client.uploadFile(reference, { ...facts, fileContent });
     } else {
-      const mediaToken = await api.uploadMedia(content, getSessionToken());
-      await client.uploadFileRef(reference, { ...facts, mediaToken, fileSize: content.size });
+      const mediaToken = await withDeliverableFile(
+        file.path,
+        (content) => api.uploadMedia(content, getSessionToken()),
+        contentType,
+      );
+      await client.uploadFileRef(reference, { ...facts, mediaToken, fileSize: size });
     }
     return 'sent';
   }
@@ -91,12 +96,12 @@ export class TeamsFileSender {
     const outcome = mapStatusToOutcome(offer ? status : 'expired', consent.uploadInfo);
     const { uploadInfo } = consent;
     if (!offer || outcome.status !== 'authorized' || !uploadInfo) return outcome;
-    const { context, content, name, path } = offer;
+    const { context, size, name, path } = offer;
     const { uploadUrl, contentUrl, uniqueId, fileType } = uploadInfo;
-    if (content.size <= maxInlineBytes) {
+    if (size <= maxInlineBytes) {
       await this.#deps.client.uploadFile(context.reference, {
         fileName: name,
-        contentType: content.type,
+        contentType: typeOf(offer),
         fileContent: (await readDeliverableFile(path)).toString('base64'),
         consentId,
         uploadUrl,
@@ -107,7 +112,7 @@ export class TeamsFileSender {
       });
       return outcome;
     }
-    await this.#putContent(uploadUrl, content);
+    await withDeliverableFile(path, (content) => this.#putContent(uploadUrl, content));
     await this.#deps.client.send(context.reference, {
       attachments: [
         {
@@ -134,7 +139,7 @@ export class TeamsFileSender {
           name: offer.name,
           content: {
             description: t('channels.teams.file.offer'),
-            sizeInBytes: offer.content.size,
+            sizeInBytes: offer.size,
             acceptContext: context,
             declineContext: context,
           },
@@ -156,6 +161,10 @@ export class TeamsFileSender {
       if (!response.ok) throw new Error(`Upload failed: ${response.status}`);
     }
   }
+}
+
+function typeOf({ name }: OutgoingFile): string {
+  return lookup(name) || 'application/octet-stream';
 }
 
 function toFacts(context: TeamsReplyContext): ConversationFacts {

@@ -1,5 +1,5 @@
 import type { WebClient } from '@slack/web-api';
-import { openDeliverableFile } from '../../framework/media/deliverable-files.ts';
+import { withDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { isRefusal } from '../slack-api.ts';
 
 interface UploadTarget {
@@ -25,17 +25,19 @@ export async function uploadFile(
 ): Promise<void> {
   const earlier = uncertain.get(file.path);
   if (earlier !== undefined && (await isShared(client, earlier))) return;
-  const content = await openDeliverableFile(file.path);
   const { name: filename } = file;
-  const started = await client.files.getUploadURLExternal({ filename, length: content.size });
-  if (!started.upload_url || !started.file_id) throw new Error('upload_url_missing');
-  const response = await fetch(started.upload_url, { method: 'POST', body: content });
-  if (!response.ok) throw new Error(`upload_failed_${response.status}`);
-  const files: [{ id: string; title: string }] = [{ id: started.file_id, title: filename }];
+  const id = await withDeliverableFile(file.path, async (body) => {
+    const started = await client.files.getUploadURLExternal({ filename, length: body.size });
+    if (!started.upload_url || !started.file_id) throw new Error('upload_url_missing');
+    const response = await fetch(started.upload_url, { method: 'POST', body });
+    if (!response.ok) throw new Error(`upload_failed_${response.status}`);
+    return started.file_id;
+  });
+  const files: [{ id: string; title: string }] = [{ id, title: filename }];
   const destination = threadTs
     ? { channel_id: channelId, thread_ts: threadTs }
     : { channel_id: channelId };
-  uncertain.set(file.path, started.file_id);
+  uncertain.set(file.path, id);
   await client.files.completeUploadExternal({ files, ...destination });
 }
 

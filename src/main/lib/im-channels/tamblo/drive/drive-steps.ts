@@ -1,5 +1,5 @@
 import * as z from 'zod';
-import { openDeliverableFile } from '../../framework/media/deliverable-files.ts';
+import { withDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { defaultTambloEndpoints } from '../api/endpoints.ts';
 import { jsonRequest } from '../api/json-request.ts';
 import type { TambloRequest } from '../api/requests.ts';
@@ -111,13 +111,15 @@ export async function uploadPart(
   { url, headers }: SignedUpload,
   file: string,
 ): Promise<void> {
-  const response = await request(url, {
-    method: 'PUT',
-    headers,
-    body: await openDeliverableFile(file),
-    redirect: 'error',
-    signal: AbortSignal.timeout(uploadTimeoutMs),
-  });
+  const response = await withDeliverableFile(file, (body) =>
+    request(url, {
+      method: 'PUT',
+      headers,
+      body,
+      redirect: 'error',
+      signal: AbortSignal.timeout(uploadTimeoutMs),
+    }),
+  );
   if (response.ok) return;
   const reason = (await response.text()).trim().slice(0, 200);
   const status = `HTTP ${response.status}${reason && ` ${reason}`}`;

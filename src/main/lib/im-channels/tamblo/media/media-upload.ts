@@ -3,7 +3,7 @@ import path from 'node:path';
 import * as z from 'zod';
 import { errorMessage } from '#shared/errors.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
-import { openDeliverableFile } from '../../framework/media/deliverable-files.ts';
+import { withDeliverableFile } from '../../framework/media/deliverable-files.ts';
 import { defaultTambloEndpoints } from '../api/endpoints.ts';
 import type { TambloRequest } from '../api/requests.ts';
 
@@ -35,12 +35,12 @@ export async function uploadMediaToTamblo(
       log.warn('File has no size that Tamblo accepts', { fileName, kind, size });
       return undefined;
     }
-    const form = new FormData();
-    form.append('media', await openDeliverableFile(file), fileName);
     const query = new URLSearchParams({ access_token: oapiToken, type: kind });
-    const response = await request(`${defaultTambloEndpoints.oapiBaseUrl}/media/upload?${query}`, {
-      method: 'POST',
-      body: form,
+    const address = `${defaultTambloEndpoints.oapiBaseUrl}/media/upload?${query}`;
+    const response = await withDeliverableFile(file, (content) => {
+      const body = new FormData();
+      body.append('media', content, fileName);
+      return request(address, { method: 'POST', body });
     });
     const answer = answerSchema.safeParse(await response.json());
     if (response.ok && answer.success) return answer.data.media_id;
