@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { renameSync, writeFileSync } from 'node:fs';
+import { rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -59,12 +59,12 @@ test('images and audio go to their models, and nothing outside the workspace doe
   await sharp(randomBytes(1300 ** 2 * 3), { raw }).toFile(`${root}/photo.png`);
   expect((await read(`${root}/photo.png`)).length).toBeLessThan(5 * 1024 ** 2);
 
-  let checks = 0;
-  const swapOnRecheck = async (file: string): Promise<string> => {
-    if (++checks === 2) renameSync(outside, file);
+  const swapAfterCheck = async (file: string): Promise<string> => {
+    rmSync(file);
+    symlinkSync(outside, file);
     return file;
   };
-  await expect(prepareLocalMedia(`${root}/a.png`, [root], swapOnRecheck)).rejects.toThrow(
-    'changed',
+  await expect(prepareLocalMedia(`${root}/a.png`, [root], swapAfterCheck)).rejects.toThrow(
+    'somewhere else',
   );
 });

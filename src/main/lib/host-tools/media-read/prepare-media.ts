@@ -1,13 +1,11 @@
-import { constants } from 'node:fs';
-import { open, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { authorizeExistingPath } from '#main/lib/data/workspaces/authorize-path.ts';
 import { type NetworkFetch, toPublicFetch } from '#main/lib/network/request-options.ts';
 import { readBoundedBody } from '#main/lib/system/bounded-body.ts';
 import { lookupMimeType } from '#main/lib/system/lookup-mime-type.ts';
-import { isSameFile } from '#main/lib/system/open-examined.ts';
 import { toModelImage } from '#platform/agent-sdk/model/model-image.ts';
 import { fetchWithinSite } from '#platform/agent-sdk/tools/web-fetch.ts';
+import { assertUnmoved, openJudgedPath } from '#platform/system/judged-path.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { hasRenderableGifFrame } from './gif-frames.ts';
 
@@ -30,24 +28,19 @@ export interface PreparedMedia {
 
 type MediaType = Pick<PreparedMedia, 'kind' | 'mimeType'>;
 
-/** Reads a media file inside one of the roots. Throws if the path is swapped while it is being checked. */
+/** Reads a media file inside one of the roots. Throws if a link is put into its path meanwhile. */
 export async function prepareLocalMedia(
   file: string,
   workspaceRoots: readonly string[],
   authorize = authorizeExistingPath,
 ): Promise<PreparedMedia> {
   if (!path.isAbsolute(file)) throw new Error('Local media paths must be absolute');
-  const source = await authorize(file, workspaceRoots);
+  const source = await assertUnmoved(await authorize(file, workspaceRoots));
   const type = findMediaType(source);
   if (!type) throw new Error('This is no image, audio or video file. Read a PDF with Read');
-  // Opening a named pipe would otherwise wait for ever.
-  const handle = await open(source, constants.O_RDONLY | constants.O_NONBLOCK);
+  const handle = await openJudgedPath(source);
   try {
     const opened = await handle.stat();
-    const named = await stat(await authorize(file, workspaceRoots));
-    if (!isSameFile(opened, named)) {
-      throw new Error('Media path changed while it was being validated');
-    }
     if (!opened.isFile()) throw new Error('Media path must reference a file');
     if (opened.size > MAX_FILE_BYTES) {
       throw new Error(`Media file exceeds the ${MAX_FILE_BYTES / megabyte} MB limit`);
