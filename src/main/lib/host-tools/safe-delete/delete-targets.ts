@@ -68,12 +68,12 @@ export async function assertSafeTarget(target: string, homeDirectory = homedir()
   }
 }
 
-/** Throws if the target was replaced. Call it immediately before the deletion. */
-export async function assertExpectedIdentity({
-  path: target,
-  identity,
-}: DeleteTarget): Promise<void> {
-  const current = await readIdentity(target).catch(() => undefined);
+/** Throws if the target, which can also be reached by `pinned`, was replaced. Call it immediately before the deletion. */
+export async function assertExpectedIdentity(
+  { path: target, identity }: DeleteTarget,
+  pinned = target,
+): Promise<void> {
+  const current = await readIdentity(pinned).catch(() => undefined);
   if (isDeepStrictEqual(current, identity)) return;
   const reason = `Safe delete target identity changed before trash: ${target}`;
   throw new HostSafeDeleteError('OBJECT_IDENTITY_CHANGED', reason);

@@ -16,7 +16,7 @@ export function createFreedesktopTrash(
   dataDirectory = process.env.XDG_DATA_HOME || path.join(homedir(), '.local/share'),
   findRoot = findDriveRoot,
 ): MoveToTrash {
-  return async (target) => {
+  return async (target, pinned = target) => {
     await mkdir(dataDirectory, { recursive: true, mode: 0o700 });
     const { dev } = await lstat(path.dirname(target));
     if ((await lstat(dataDirectory)).dev !== dev) {
@@ -27,11 +27,11 @@ export function createFreedesktopTrash(
         () => true,
         () => false,
       );
-      if (isUsable) return moveInto(trash, target, path.relative(top, target));
+      if (isUsable) return moveInto(trash, pinned, path.relative(top, target));
     }
     const homeTrash = path.join(dataDirectory, 'Trash');
     await createFolders(homeTrash);
-    return moveInto(homeTrash, target, target);
+    return moveInto(homeTrash, pinned, target);
   };
 }
 

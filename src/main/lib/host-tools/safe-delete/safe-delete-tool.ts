@@ -1,5 +1,6 @@
 import path from 'node:path';
 import * as z from 'zod';
+import { assertUnmoved, withPinnedPath } from '#platform/system/judged-path.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { listFileNames } from '#shared/files/file-name.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -83,8 +84,7 @@ async function deleteAll(paths: string[], call: HostToolCall, deps: Deps) {
       continue;
     }
     try {
-      await assertExpectedIdentity(target);
-      await deps.moveToTrash(target.path);
+      await moveExpected(target, deps.moveToTrash);
       deleted.push(target.path);
     } catch (error) {
       const reason = error instanceof HostSafeDeleteError ? error.reason : errorMessage(error);
@@ -105,6 +105,16 @@ async function resolveApprovedTarget(file: string): Promise<DeleteTarget> {
   if (target.path === path.resolve(file)) return target;
   const reason = `${file} leads to ${target.path}. Delete that one if it is meant`;
   throw new HostSafeDeleteError('OBJECT_IDENTITY_CHANGED', reason);
+}
+
+/** Throws if the target was replaced, or if a link has been put into its path. */
+async function moveExpected(target: DeleteTarget, moveToTrash: MoveToTrash): Promise<void> {
+  const { dir, base } = path.parse(target.path);
+  await withPinnedPath(await assertUnmoved(dir), async (folder) => {
+    const pinned = path.join(folder, base);
+    await assertExpectedIdentity(target, pinned);
+    await moveToTrash(target.path, pinned);
+  });
 }
 
 /** Drops the targets that lie inside another target. */

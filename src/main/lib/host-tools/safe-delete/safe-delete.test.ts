@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -110,6 +111,31 @@ test('files with the longest names that a file system allows can be deleted', as
   expect(notes.toSorted()).toEqual(names.map((name) => expect.stringContaining(`/${name}\n`)));
   expect(readdirSync(path.join(trash, 'files'))).toHaveLength(2);
 });
+
+test.runIf(process.platform === 'linux')(
+  'what was approved is deleted, and nothing where a link in its path leads since',
+  async () => {
+    const folder = temporaryDirectory();
+    const at = (name: string): string => path.join(folder, name);
+    for (const name of ['task', 'home']) {
+      mkdirSync(at(name));
+      writeFileSync(at(`${name}/plan.txt`), name);
+    }
+    const trash = createFreedesktopTrash(at('data'));
+    const tool = createSafeDeleteTool({
+      authorize: async () => ({ isAllowed: true }),
+      async moveToTrash(...paths) {
+        renameSync(at('task'), at('moved'));
+        symlinkSync(at('home'), at('task'));
+        await trash(...paths);
+      },
+    });
+    const { signal } = new AbortController();
+    await callTool(tool, { paths: [at('task/plan.txt')] }, { signal } as HostToolCall);
+    expect(readFileSync(at('data/Trash/files/plan.txt'), 'utf8')).toBe('task');
+    expect(readdirSync(at('home'))).toEqual(['plan.txt']);
+  },
+);
 
 test("a bulk deletion needs the user's confirmation", async () => {
   let answer = false;

@@ -4,8 +4,8 @@ import path from 'node:path';
 import { type RunProgram, runProgram } from '#main/lib/system/run-program.ts';
 import { createFreedesktopTrash, findDriveRoot, isTaken } from './freedesktop-trash.ts';
 
-/** Moves a file or folder to the system trash. */
-export type MoveToTrash = (target: string) => Promise<void>;
+/** Moves a file or folder to the system trash. `pinned` is another path of it, which no link can lead elsewhere. */
+export type MoveToTrash = (target: string, pinned?: string) => Promise<void>;
 
 export function createTrash(platform = process.platform): MoveToTrash {
   if (platform === 'darwin') return createMacTrash(path.join(homedir(), '.Trash'));
