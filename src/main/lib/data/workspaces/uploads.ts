@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants, copyFile, mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { createFileAtomic } from '#main/lib/system/atomic-file.ts';
+import { assertUnmoved, withPinnedPath } from '#platform/system/judged-path.ts';
 import { resolveInside } from '#platform/system/path-inside.ts';
 import { cutText } from '#shared/cut-text.ts';
 import { errorCode } from '#shared/errors.ts';
@@ -67,17 +68,22 @@ export async function removeUpload(root: string, chatId: string, file: string): 
   await rm(file, { force: true });
 }
 
-/** Calls `create` with one name after the other until it returns true, and returns that file's path. */
+/**
+ * Calls `create` with one name after the other until it returns true, and returns that file's path. Throws if a link has
+ * taken the place of the directory.
+ */
 async function createUnderFreeName(
   directory: string,
   wanted: string,
   create: (file: string) => Promise<boolean>,
 ): Promise<string> {
   const { name, ext } = path.parse(toFileName(wanted));
-  for (let copy = 1; ; copy++) {
-    const file = path.join(directory, copy === 1 ? name + ext : `${name} (${copy})${ext}`);
-    if (await create(file)) return file;
-  }
+  return withPinnedPath(await assertUnmoved(directory), async (pinned) => {
+    for (let copy = 1; ; copy++) {
+      const fileName = copy === 1 ? name + ext : `${name} (${copy})${ext}`;
+      if (await create(path.join(pinned, fileName))) return path.join(directory, fileName);
+    }
+  });
 }
 
 /** Creates a chat's uploads directory and returns its real path. Throws if an agent has replaced it with a link. */
