@@ -14,6 +14,10 @@ export const channelsInboundTexts = {
     en: 'Your message wasn’t accepted, because it contains protected information.',
     zh: '消息包含受保护的信息，未被接收。',
   },
+  'channels.inbound.tooMany': {
+    en: 'You have sent too many messages, so the agent won’t answer this one. Please send it again in a few minutes.',
+    zh: '您发送的消息过多，助手不会回复这条消息。请几分钟后重新发送。',
+  },
   'channels.inbound.guest': {
     en: 'You are a guest here: the agent does not use its owner’s tasks or memory. If it is your own agent, open Settings, Chat apps in the desktop application and choose “This is me” beside your name.',
     zh: '您当前以访客身份发送消息，助手在这里不会使用其所有者的任务和记忆。如果这是您自己的助手，请在桌面应用中打开“设置 > 聊天应用”，并在您的名字旁选择“这是我”。',

@@ -21,6 +21,7 @@ import {
   readInboundAttachment,
 } from './attachments.ts';
 import { createImTurnCallerContext } from '../sessions/caller-context.ts';
+import { GuestLimit } from './guest-limit.ts';
 import { type HandledMessages, toInputId } from './handled-messages.ts';
 import { renderQuotes, toInboundMessage } from '../plugins/inbound-envelope.ts';
 import { isFilePlaceholderText } from './placeholder-texts.ts';
@@ -54,6 +55,7 @@ export class InboundHandler {
   readonly #deps: Deps;
   readonly #conversations = new KeyedMutex();
   readonly #deliveries = new SingleFlight<string, void>();
+  readonly #guestLimit = new GuestLimit();
 
   constructor(deps: Deps) {
     this.#deps = deps;
@@ -99,7 +101,7 @@ export class InboundHandler {
   }
 
   async #process(message: InboundMessage): Promise<Result> {
-    const { admit, commands, quickReplies, log } = this.#deps;
+    const { admit, isOwner, commands, quickReplies, log } = this.#deps;
     const admission = await admit(message);
     if (!admission.isAdmitted) {
       if (admission.replyText) {
@@ -108,6 +110,14 @@ export class InboundHandler {
       this.handleApprovedMessages(admission.released ?? []);
       // Strangers could otherwise fill the disk.
       if (!admission.isKept) await removeMedia(message);
+      return 'answered';
+    }
+    const verdict = isOwner(message) ? 'accepted' : this.#guestLimit.count(message);
+    if (verdict !== 'accepted') {
+      if (verdict === 'refused') {
+        void quickReplies.sendChannelQuickReply(message, t('channels.inbound.tooMany'));
+      }
+      await removeMedia(message);
       return 'answered';
     }
     if (await commands.run(message)) return 'answered';

@@ -74,6 +74,23 @@ test('a message opens the chat of its conversation, starts a turn, and counts on
   expect(questions(fixture, subChatId)).toEqual(['hello there', 'second']);
 });
 
+test('a guest cannot have the agent answer without end, and its owner can go on', async () => {
+  const fixture = await createInboundFixture();
+  const say = async (count: number, sender: { id: string; name: string }) => {
+    const earlier = fixture.sentTexts().length;
+    for (let number = 0; number < count; number += 1) {
+      await fixture.deliver({ text: '/skill', conversationId: `D${sender.id}`, sender });
+    }
+    return fixture.sentTexts().slice(earlier);
+  };
+  const answers = await say(110, { id: 'U1', name: 'Ann' });
+  expect(answers).toHaveLength(101);
+  expect(answers.at(-1)).toContain('too many messages');
+  expect(await say(1, { id: 'U2', name: 'Bob' })).toEqual([answers[0]]);
+  await fixture.chat.asUser(() => fixture.services.setOwnAccount('slack', 'direct:U1', true));
+  expect(await say(110, { id: 'U1', name: 'Ann' })).toHaveLength(110);
+});
+
 test('what people type cannot pass for the application’s own words', async () => {
   const fixture = await createInboundFixture();
   await fixture.deliver({
