@@ -85,6 +85,11 @@ export function runSmokeTest(bwrap: string, options: string[], host: ProbeHost):
   return host.run(bwrap, args, probeTimeoutMs);
 }
 
+/** Returns whether Bubblewrap takes open files in place of paths. Distributions have added that to older versions. */
+export function canMountDescriptors(bwrap: string, host: ProbeHost): boolean {
+  return host.run(bwrap, ['--help'], probeTimeoutMs).stdout.includes('--ro-bind-fd');
+}
+
 function probeProtectedFs(
   { protectedFs, launcher }: LinuxRuntime,
   bwrapPath: string,

@@ -8,6 +8,7 @@ import {
 } from '../../shell/sandbox-backend.ts';
 import { getSandboxResourceDirectory } from '../sandbox-resources.ts';
 import {
+  canMountDescriptors,
   type LinuxCapabilities,
   probeVzxLinuxCapabilities,
   runSmokeTest,
@@ -41,6 +42,7 @@ export class VzxLinuxBackend implements SandboxBackend {
   #runtime: LinuxRuntime | undefined;
   #capabilities: LinuxCapabilities | undefined;
   #optionalArguments: string[] | undefined;
+  #mountsDescriptors: boolean | undefined;
 
   constructor(options: Options = {}) {
     this.#options = options;
@@ -84,8 +86,10 @@ export class VzxLinuxBackend implements SandboxBackend {
     const hardening = ['--disable-userns'];
     this.#optionalArguments ??=
       runSmokeTest(bwrap, hardening, this.#host).status === 0 ? hardening : [];
+    this.#mountsDescriptors ??= canMountDescriptors(bwrap, this.#host);
     const { launcher } = this.#runtime;
-    return runBubblewrap({ bwrap, launcher, options: this.#optionalArguments }, request);
+    const [options, mountsDescriptors] = [this.#optionalArguments, this.#mountsDescriptors];
+    return runBubblewrap({ bwrap, launcher, options, mountsDescriptors }, request);
   }
 
   /** Returns what this computer can do. The first result holds until the application restarts. */

@@ -18,6 +18,7 @@ import {
   type SandboxPolicy,
 } from '../../shell/sandbox-policy.ts';
 import { VzxLinuxError } from './linux-error.ts';
+import type { PinnedMounts } from './pinned-mounts.ts';
 
 interface Mount {
   /** The real path on the host. */
@@ -69,8 +70,15 @@ export function toBindArguments(mount: Mount | undefined): string[] {
   return [mount.access === 'readwrite' ? '--bind' : '--ro-bind', mount.source, mount.target];
 }
 
-/** Returns the Bubblewrap options that build the policy's view of the file system, with `extra` on top. */
-export function buildMountArguments(policy: SandboxPolicy, extra: string[]): string[] {
+/**
+ * Returns the Bubblewrap options that build the policy's view of the file system, with `extra` on top. `pinned` holds what
+ * other commands could replace before it is mounted. Versions of Bubblewrap before 0.10 take only paths.
+ */
+export function buildMountArguments(
+  policy: SandboxPolicy,
+  extra: string[],
+  pinned?: Pick<PinnedMounts, 'pin'>,
+): string[] {
   const topLevel = readdirSync('/', { withFileTypes: true });
   const directories = topLevel.filter((entry) => entry.isDirectory()).map(({ name }) => `/${name}`);
   const links = topLevel.filter((entry) => entry.isSymbolicLink()).map(({ name }) => `/${name}`);
@@ -81,7 +89,7 @@ export function buildMountArguments(policy: SandboxPolicy, extra: string[]): str
   return [
     ...links.flatMap((link) => ['--symlink', readlinkSync(link), link]),
     ...baseMounts.flat(),
-    ...rules.flatMap((rule) => toMountArguments(rule, rules)),
+    ...rules.flatMap((rule) => toMountArguments(rule, rules, pinned)),
     ...extra,
     // Writes to these would otherwise seem to succeed, and vanish with the command. The other masks refuse
     // them through their mode, which saves a slow remount for each.
@@ -139,16 +147,30 @@ function withAnchors(rules: PathRule[]): PathRule[] {
   return [...rules, ...added].sort(outermostFirst);
 }
 
-function toMountArguments(rule: PathRule, rules: PathRule[]): string[] {
+function toMountArguments(
+  rule: PathRule,
+  rules: PathRule[],
+  pinned: Pick<PinnedMounts, 'pin'> | undefined,
+): string[] {
   const { path, access } = rule;
   if (access === 'readonly' || access === 'readwrite') {
     const mount = resolveMount(path, access, 'policy', hostFileSystem);
-    if (!mount || mount.source === path) return toBindArguments(mount);
+    if (!mount) return [];
+    if (pinned && isReplaceable(path, rules)) {
+      return [access === 'readwrite' ? '--bind-fd' : '--ro-bind-fd', `${pinned.pin(path)}`, path];
+    }
+    if (mount.source === path) return toBindArguments(mount);
     const message = `Linux VZX could not resolve ${path}: it has become a link`;
     throw new VzxLinuxError('VZX_LINUX_PATH_ESCAPE', { phase: 'policy', message });
   }
   if (!isDirectory(path)) return ['--ro-bind', '/dev/null', path];
   return ['--perms', isCrossed(rule, rules) ? '0111' : '0000', '--tmpfs', path];
+}
+
+function isReplaceable(file: string, rules: PathRule[]): boolean {
+  return rules.some(
+    ({ path, access }) => access === 'readwrite' && path !== file && containsRealPath(path, file),
+  );
 }
 
 /** Returns whether a mask may lie on the way to another mount. Such a mask can be entered, but not listed. */

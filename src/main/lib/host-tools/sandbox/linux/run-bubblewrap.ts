@@ -11,6 +11,7 @@ import type { SandboxRequest } from '../../shell/sandbox-backend.ts';
 import { getPathAccess } from '../../shell/sandbox-policy.ts';
 import { isolationArguments, systemSocat } from './capabilities.ts';
 import { parseFinalResult } from './linux-runtime.ts';
+import { PinnedMounts } from './pinned-mounts.ts';
 import { buildMountArguments, hostFileSystem, resolveMount, toBindArguments } from './mounts.ts';
 
 /** These are as the command sees them. */
@@ -48,6 +49,8 @@ export interface BubblewrapSetup {
   launcher: string;
   /** Options that only some versions of Bubblewrap have. */
   options: string[];
+  /** Whether this version mounts open files. */
+  mountsDescriptors: boolean;
 }
 
 /** Runs one command in namespaces of its own. All its processes end with it. */
@@ -55,9 +58,23 @@ export async function runBubblewrap(
   setup: BubblewrapSetup,
   request: SandboxRequest,
 ): Promise<LaunchResult> {
-  const { command, signal, managedNetwork } = request;
+  const { signal } = request;
   signal.throwIfAborted();
-  const options = buildOptions(setup, request);
+  const pinned = new PinnedMounts(5);
+  try {
+    return await runPinned(setup, request, pinned);
+  } finally {
+    pinned.close();
+  }
+}
+
+async function runPinned(
+  setup: BubblewrapSetup,
+  request: SandboxRequest,
+  pinned: PinnedMounts,
+): Promise<LaunchResult> {
+  const { command, signal, managedNetwork } = request;
+  const options = buildOptions(setup, request, pinned);
   if (options.some((option) => option.includes('\0'))) throw new Error('Invalid sandbox option');
   const socket = managedNetwork?.socketPath ? proxySocketPath : '';
   const launcher = ['/bin/sh', launcherPath, systemSocat, String(proxyPort), socket];
@@ -69,9 +86,10 @@ export async function runBubblewrap(
     env: { ...request.watchdog?.prepare() },
     // This also takes the terminal away, through which a command could type on the host.
     detached: true,
-    stdio: ['pipe', 'pipe', 'pipe', 'pipe', 'pipe'],
+    stdio: ['pipe', 'pipe', 'pipe', 'pipe', 'pipe', ...pinned.descriptors],
   });
-  const [optionPipe, reportPipe] = child.stdio.slice(3) as [Duplex, Duplex];
+  pinned.close();
+  const [optionPipe, reportPipe] = child.stdio.slice(3, 5) as [Duplex, Duplex];
   // A Bubblewrap that exits before it has read the options says why on its standard error.
   optionPipe.on('error', () => {}).resume();
   child.stdin!.on('error', () => {}).end(command);
@@ -88,7 +106,11 @@ export async function runBubblewrap(
   return readReport(await report, request);
 }
 
-function buildOptions({ launcher, options }: BubblewrapSetup, request: SandboxRequest): string[] {
+function buildOptions(
+  { launcher, options, mountsDescriptors }: BubblewrapSetup,
+  request: SandboxRequest,
+  pinned: PinnedMounts,
+): string[] {
   const { policy, stateDirectory, managedNetwork } = request;
   const socket = managedNetwork?.socketPath;
   const runtimeMounts = [
@@ -112,7 +134,11 @@ function buildOptions({ launcher, options }: BubblewrapSetup, request: SandboxRe
   return [
     ...isolationArguments,
     ...options,
-    ...buildMountArguments(policy, runtimeMounts.flatMap(toBindArguments)),
+    ...buildMountArguments(
+      policy,
+      runtimeMounts.flatMap(toBindArguments),
+      mountsDescriptors ? pinned : undefined,
+    ),
     '--chdir',
     findStartDirectory(request),
     ...Object.entries(variables).flatMap(([name, value]) => ['--setenv', name, value]),
