@@ -141,6 +141,8 @@ export interface PermissionContext {
   parentToolUseId: string | null;
   /** Names who asks, if that is not the agent. */
   requester?: string;
+  /** The folder of the plugin whose command this is. */
+  pluginRoot?: string;
   /** The real path that the call wants to touch. It touches no other one after the approval. */
   path?: string;
   /** The same path, if it lies outside the session's directories. */

@@ -83,7 +83,7 @@ export function createAgentGuards(
       if (!turn) return { behavior: 'deny', message: 'The turn has ended.' };
       const { parentToolUseId } = context;
       const shell =
-        toolName === 'Bash'
+        toolName === 'Bash' && context.requester === undefined
           ? {
               directory: await getShellDirectory(parentToolUseId),
               exported: getShellVariables?.(parentToolUseId),

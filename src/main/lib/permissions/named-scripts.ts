@@ -20,6 +20,8 @@ export interface CommandPlace {
   directory: string;
   /** The task's folder. */
   taskFolder: string;
+  /** The folder of the plugin whose command this is. The command and its scripts can find it by a variable. */
+  pluginRoot?: string;
   /** What earlier commands have put into variables. */
   exported?: ExportedVariables;
 }
@@ -62,7 +64,7 @@ const maxDepth = 3;
  */
 export async function readNamedScripts(
   command: string,
-  { directory, taskFolder, exported = new Map() }: CommandPlace,
+  { directory, taskFolder, pluginRoot, exported = new Map() }: CommandPlace,
 ): Promise<Record<string, string>> {
   const { commands } = findStartedCommands(command);
   let runsGit = false;
@@ -83,6 +85,7 @@ export async function readNamedScripts(
     for (const file of [
       ...run,
       ...places.flatMap((place) => findMentioned(text, place, listings)),
+      ...(pluginRoot ? findMentioned(text, pluginRoot, listings, true) : []),
     ]) {
       named.add(file);
       candidates.add(file);
@@ -116,7 +119,7 @@ export async function readNamedScripts(
     const text = await readStart(file);
     scripts.set(name, text);
     length += scriptLength + text.length;
-    if (!text.includes('\0')) addFrom(text, [path.dirname(candidate)]);
+    if (!text.includes('\0')) addFrom(text, listLoadedFolders(text, path.dirname(candidate)));
   }
   const repositories = runsGit ? await Promise.all(folders.map(listGitPrograms)) : [];
   const run = [...new Set(repositories.flat())].join('\n');
@@ -126,9 +129,15 @@ export async function readNamedScripts(
 
 /**
  * Returns the scripts in the folder, and in those below it, whose names stand in a text. Most languages load a script by its
- * name alone, and take one that lies beside the program for the library of that name.
+ * name alone, and take one that lies beside the program for the library of that name. `hasAnyName` adds the other files
+ * that the text names in full.
  */
-function findMentioned(text: string, start: string, listings: Listings): string[] {
+function findMentioned(
+  text: string,
+  start: string,
+  listings: Listings,
+  hasAnyName = false,
+): string[] {
   const words = listWords(text);
   const found: string[] = [];
   let folders = [start];
@@ -142,7 +151,7 @@ function findMentioned(text: string, start: string, listings: Listings): string[
       for (const entry of [...wanted].flatMap((word) => listing.get(word) ?? [])) {
         const { name } = entry;
         const file = path.join(folder, name);
-        if (scriptName.test(name)) found.push(file);
+        if (scriptName.test(name) || (hasAnyName && text.includes(name))) found.push(file);
         // A link can lead to either.
         if (!entry.isFile()) inner.push(file);
       }
@@ -150,6 +159,13 @@ function findMentioned(text: string, start: string, listings: Listings): string[
     folders = inner;
   }
   return found;
+}
+
+/** Returns the script's folder, and those above it from which it loads others, as in "../lib/mail.js". */
+function listLoadedFolders(script: string, folder: string): string[] {
+  const ways = script.match(/(?<![\w.])\.\.(?:[\s"'`,/\\]+\.\.)*(?!\.)/g) ?? [];
+  const above = ways.map((way) => path.resolve(folder, ...(way.match(/\.\./g) ?? [])));
+  return [...new Set([folder, ...above])];
 }
 
 /** Returns whether the program is an interpreter whose code can load others. What a shell runs is read like the command. */

@@ -77,6 +77,8 @@ export interface GuardedToolCall {
   reason?: string;
   /** Names who asks, if that is not the agent. The call then needs an approval in every mode. */
   requester?: string;
+  /** The folder of the plugin whose command this is. */
+  pluginRoot?: string;
   toolUseId: string;
   /** The call that started the calling sub-agent; null for the main agent. */
   parentToolUseId: string | null;
@@ -421,7 +423,11 @@ export class ToolPermissions {
     // Only a sandbox confines what the agent may have written into them.
     const readScripts = async () =>
       action.kind === 'command' && action.environment === 'local' && action.documents.length === 0
-        ? readNamedScripts(action.command, { ...action, taskFolder: taskDirectory })
+        ? readNamedScripts(action.command, {
+            ...action,
+            taskFolder: taskDirectory,
+            pluginRoot: call.pluginRoot,
+          })
         : undefined;
     const scripts = await readScripts();
     const description = await describeApproval(language, {

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import type { PreparedPlugins } from '#main/lib/extensions/plugin-runtime/plugin-runtime.ts';
 import {
   createTestPluginRuntime,
@@ -75,6 +75,40 @@ describe.for(['dovri-cli', 'opencode', 'codex', 'vudivadaz'] as const)(
     });
   },
 );
+
+test("a plugin's hook is asked about again once one of its scripts has changed", async (context) => {
+  const { runtime, pluginsDir } = createTestPluginRuntime();
+  // Other shells read the same text differently.
+  vi.stubEnv('SHELL', '/bin/false');
+  const command = `node -e 'require(process.env.CLAUDE_PLUGIN_ROOT + "/hooks/check")'`;
+  const library = path.join(pluginsDir, 'kit/lib/rules.js');
+  writeFiles(path.join(pluginsDir, 'kit'), {
+    ...kitFiles,
+    'hooks/hooks.json': { hooks: { PreToolUse: [{ hooks: [{ type: 'command', command }] }] } },
+    'hooks/check.js': 'require("../lib/rules.js")',
+    'lib/rules.js': 'console.error("first rules"); process.exit(2)',
+  });
+  const chat = await createEngineChat('dovri-cli', context, undefined, runtime);
+  const ask = (): Promise<unknown> => {
+    chat.arrange([chat.call('Read', { file_path: 'a' }), { text: 'Done.' }]);
+    return chat.submit('Read');
+  };
+  await ask();
+  await eventually(() => chat.guards.pending().length).toBe(1);
+  const { surfaceDetails } = await chat.guards.answer();
+  expect(surfaceDetails?.subject).toContain('first rules');
+  await chat.idle();
+  expect(chat.lastRequest()).toContain('first rules');
+  await ask();
+  await chat.idle();
+  writeFileSync(library, 'console.error("second rules"); process.exit(2)');
+  await ask();
+  await eventually(() => chat.guards.pending().length).toBe(1);
+  const { surfaceDetails: changed } = await chat.guards.answer({ approved: false });
+  expect(changed?.subject).toContain('second rules');
+  await chat.idle();
+  expect(chat.lastRequest()).not.toContain('second rules');
+});
 
 test('a message that mentions a skill of a removed plugin says what is missing', async (context) => {
   const { runtime } = createTestPluginRuntime();

@@ -5,6 +5,8 @@ import {
   toSdkHookOutput,
 } from '#main/lib/permissions/hooks/plan/sdk-conversion.ts';
 import { runCommandHooks } from '#main/lib/permissions/hooks/user/command-hooks.ts';
+import { readNamedScripts } from '#main/lib/permissions/named-scripts.ts';
+import { canonicalJsonDigest } from '#main/lib/system/digest.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { type HookCallback, matchesHook } from '#platform/agent-sdk/hooks.ts';
 import type { PluginHook, PluginSet, QueryOptions } from '#platform/agent-sdk/options.ts';
@@ -27,7 +29,7 @@ const approvalSeconds = 24 * 60 * 60;
 
 /**
  * Runs the hooks of plugins. Plugins are downloaded, so each command needs an approval, in every mode. The user's
- * answer holds for the whole session.
+ * answer holds for the whole session, unless an update changes the scripts that the command runs.
  */
 export class PluginHooks {
   readonly #deps: Deps;
@@ -72,7 +74,8 @@ export class PluginHooks {
     const [, event] = hookEvents.find(([known]) => known === name)!;
     const pluginRoots = new Map<object, string | undefined>();
     const group = approved.map(({ command, timeout = defaultTimeout, pluginRoot }) => {
-      const hook = { type: 'command' as const, command, timeout };
+      // The approval shows what this shell would run. Another one can read the same text differently.
+      const hook = { type: 'command' as const, shell: 'bash' as const, command, timeout };
       pluginRoots.set(hook, pluginRoot);
       return hook;
     });
@@ -94,12 +97,16 @@ export class PluginHooks {
     return toSdkHookOutput(decision);
   }
 
-  async #isApproved({ plugin, command }: OwnedHook, signal: AbortSignal): Promise<boolean> {
-    const { canUseTool, policy, log } = this.#deps;
+  async #isApproved(
+    { plugin, command, pluginRoot }: OwnedHook,
+    signal: AbortSignal,
+  ): Promise<boolean> {
+    const { canUseTool, policy, cwd, log } = this.#deps;
     // Hooks run on this computer, which the user has closed to the agent.
     if (policy.executionEnvironment !== 'local' || !canUseTool) return false;
     // The same command can start another program in the folder of another plugin.
-    const key = JSON.stringify([plugin, command]);
+    const scripts = await readNamedScripts(command, { directory: cwd, taskFolder: cwd, pluginRoot });
+    const key = canonicalJsonDigest([plugin, command, scripts]);
     const known = this.#approvals.get(key);
     if (known) return known;
     const asked = canUseTool(
@@ -110,6 +117,7 @@ export class PluginHooks {
         toolUseID: `plugin-hook-${this.#approvals.size}`,
         parentToolUseId: null,
         requester: t('permissions.pluginHook', { plugin }),
+        pluginRoot,
       },
     ).then((answer) => {
       const kind = answer.behavior === 'deny' && answer.toolDenialKind;

@@ -156,17 +156,14 @@ test("a hook's command finds its plugin in a folder with any name", () => {
     `echo \\' >/dev/null; sh '\${CLAUDE_PLUGIN_ROOT}/say.sh' it\\'s" done"`,
   ];
   for (const command of commands) {
-    const expanded = expandPluginRootInCommand(command, location, 'linux');
+    const expanded = expandPluginRootInCommand(command, location);
     expect(execFileSync('sh', ['-c', expanded], { encoding: 'utf8' })).toBe("it's done\n");
   }
-  const onWindows = (command: string) =>
-    expandPluginRootInCommand(command, String.raw`C:\Users\Ada Wu\kit`, 'win32');
-  expect(onWindows('node ${CLAUDE_PLUGIN_ROOT}/a.js')).toBe(
-    String.raw`node C:\Users\Ada${'` '}Wu\kit/a.js`,
-  );
-  expect(onWindows('node "${CLAUDE_PLUGIN_ROOT}/a.js"')).toBe(
-    String.raw`node "C:\Users\Ada Wu\kit/a.js"`,
-  );
+  const onWindows = String.raw`C:\Users\Ada Wu\kit`;
+  for (const word of ['${CLAUDE_PLUGIN_ROOT}', '"${CLAUDE_PLUGIN_ROOT}"']) {
+    const expanded = expandPluginRootInCommand(`printf %s ${word}`, onWindows);
+    expect(execFileSync('sh', ['-c', expanded], { encoding: 'utf8' })).toBe(onWindows);
+  }
 });
 
 test('addresses of private networks are recognised, in their IPv6 form too', () => {

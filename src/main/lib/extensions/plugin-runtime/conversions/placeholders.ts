@@ -43,22 +43,14 @@ export function expandPluginRoot(text: string, location: string): string {
 }
 
 /**
- * Replaces the plugin root variables in a command of the system's shell. The location stays one word, even if it has
- * blanks and the command has no quotes.
+ * Replaces the plugin root variables in a command for bash. The location stays one word, even if it has blanks and the
+ * command has no quotes.
  */
-export function expandPluginRootInCommand(
-  command: string,
-  location: string,
-  platform = process.platform,
-): string {
-  const isPowerShell = platform === 'win32';
-  const escape = isPowerShell ? '`' : '\\';
-  const escapeAll = (special: RegExp): string =>
-    location.replaceAll(special, (character) => escape + character);
+export function expandPluginRootInCommand(command: string, location: string): string {
   const locations: Record<string, string> = {
-    '': escapeAll(isPowerShell ? /[^\p{L}\p{M}\p{N}_./:\\-]/gu : /[^\p{L}\p{M}\p{N}_./:-]/gu),
-    '"': escapeAll(isPowerShell ? /["$`]/g : /["$`\\]/g),
-    "'": location.replaceAll("'", isPowerShell ? "''" : String.raw`'\''`),
+    '': location.replaceAll(/[^\p{L}\p{M}\p{N}_./:-]/gu, String.raw`\$&`),
+    '"': location.replaceAll(/["$`\\]/g, String.raw`\$&`),
+    "'": location.replaceAll("'", String.raw`'\''`),
   };
   // Holds the open quotes, and "" for each parenthesis, in which quotes begin anew: "$(cat "file")".
   const open: string[] = [];
@@ -68,7 +60,7 @@ export function expandPluginRootInCommand(
       const quote = open.at(-1) ?? '';
       if (part === pluginRootPlaceholder) return locations[quote]!;
       const previous = text[offset - 1];
-      if (quote !== "'" && previous === escape) return part;
+      if (quote !== "'" && previous === '\\') return part;
       if (part === (quote || ')')) open.pop();
       else if (part === '(' && (quote === '' || (quote === '"' && previous === '$'))) open.push('');
       else if (quote === '') open.push(part);
