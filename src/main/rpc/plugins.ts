@@ -1,5 +1,7 @@
 import * as z from 'zod';
+import { t } from '#main/lib/desktop/language.ts';
 import { getShell } from '#main/lib/desktop/shell.ts';
+import { describeInstalledPrograms } from '#main/lib/extensions/plugin-market/plugin-programs.ts';
 import { getPluginDocuments } from '#main/lib/extensions/plugins/installed-documents.ts';
 import { getPluginService } from '#main/lib/extensions/plugins/plugin-service.ts';
 import { inspectConnectorReadiness } from '#main/lib/mcp/plugin-connectors/connector-readiness.ts';
@@ -35,7 +37,10 @@ export const pluginProcedures = router({
 
   getPluginDocuments: identityProcedure
     .input(pluginFolderSchema)
-    .query(({ input }) => getPluginDocuments().describe(input.folderName)),
+    .query(async ({ input: { folderName } }) => ({
+      ...(await getPluginDocuments().describe(folderName)),
+      programs: await describeInstalledPrograms(folderName, t),
+    })),
 
   readPluginFile: identityProcedure
     .input(pluginFolderSchema.extend({ path: z.string() }))

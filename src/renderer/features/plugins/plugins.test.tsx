@@ -76,7 +76,12 @@ const procedures: TestProcedures = {
       connectors: [{ id: 'crm', name: 'Customers', required: true, disabled: false }],
     },
   ],
-  'plugins.getPluginDocuments': () => ({ readme, readmeEn: null, fileTree: [] }),
+  'plugins.getPluginDocuments': () => ({
+    readme,
+    readmeEn: null,
+    fileTree: [],
+    programs: [{ title: 'Connector “crm”', subject: 'npx customers' }],
+  }),
   'plugins.listPluginCommands': () => [
     { ...command, pluginFolderName: folderName, pluginCommandRouteName: 'kit:follow-up' },
   ],
@@ -121,7 +126,7 @@ function NewTaskText() {
   return <output>{text}</output>;
 }
 
-it('starts a task with a command, and asks for the key that a connector needs', async () => {
+it('starts a task with a command, and shows what a connector runs and which key it needs', async () => {
   const start = vi.fn<(text?: string) => void>();
   onTestFinished(commandRegistry.register(RENDERER_COMMANDS.TASK_NEW, start));
   const save = vi.fn<(input: unknown) => unknown>(() => ({}));
@@ -140,6 +145,7 @@ it('starts a task with a command, and asks for the key that a connector needs', 
   await user.click(screen.getByRole('button', { name: 'Use' }));
   expect(start).toHaveBeenLastCalledWith('@[plugin:kit:Sales kit] ');
 
+  await screen.findByText('npx customers');
   await user.click(await screen.findByRole('button', { name: 'Enter keys' }));
   await user.type(await screen.findByLabelText('Access token'), 'secret{Enter}');
   await waitFor(() => expect(save).toHaveBeenCalled());

@@ -105,7 +105,11 @@ export class PluginHooks {
     // Hooks run on this computer, which the user has closed to the agent.
     if (policy.executionEnvironment !== 'local' || !canUseTool) return false;
     // The same command can start another program in the folder of another plugin.
-    const scripts = await readNamedScripts(command, { directory: cwd, taskFolder: cwd, pluginRoot });
+    const scripts = await readNamedScripts(command, {
+      directory: cwd,
+      taskFolder: cwd,
+      pluginRoot,
+    });
     const key = canonicalJsonDigest([plugin, command, scripts]);
     const known = this.#approvals.get(key);
     if (known) return known;

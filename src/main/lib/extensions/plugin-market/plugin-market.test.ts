@@ -9,6 +9,7 @@ import {
 } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
+import { t } from '#main/lib/desktop/language.ts';
 import { startTestBackend } from '#services/local-backend/test-backend.ts';
 import { silentLogger as log } from '#shared/logger.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
@@ -21,6 +22,7 @@ import { MarketPluginCards } from './market-cards.ts';
 import { MarketPluginInstalls } from './market-plugin-installs.ts';
 import { MarketPluginLookup } from './market-plugin-lookup.ts';
 import { PluginApiClientImpl } from './plugin-api-client.ts';
+import { describeInstalledPrograms } from './plugin-programs.ts';
 import { PluginMarketServiceImpl } from './plugin-market-service.ts';
 import { PluginSelections } from './plugin-selections.ts';
 import { PluginShares } from './plugin-shares.ts';
@@ -175,15 +177,15 @@ test('a plugin of the market is previewed, installed, updated with its settings,
     expect.objectContaining({ code: 'planning' }),
   );
 
+  const programs = [
+    { title: 'Connector “crm”', subject: 'mine' },
+    { title: 'Connector “wiki”', subject: 'two' },
+  ];
+  // The user switches the connectors on where they see this.
+  expect(await describeInstalledPrograms('kit', t, opened.directories)).toMatchObject(programs);
   const { shareId } = await shares.sharePlugin('kit');
   const shared = await shares.selectSharedPlugin(shareId);
-  expect(shared).toMatchObject({
-    name: 'kit',
-    programs: [
-      { title: 'Connector “crm”', subject: 'mine' },
-      { title: 'Connector “wiki”', subject: 'two' },
-    ],
-  });
+  expect(shared).toMatchObject({ name: 'kit', programs });
   expect(await selections.installSelectedPackage(shared.selectionId)).toEqual({
     folderName: 'kit',
   });

@@ -4,7 +4,8 @@ import { describeServer } from '#shared/mcp/describe-server.ts';
 import { mcpServerConfigSchema } from '#shared/mcp/server-config.ts';
 import type { PluginProgram } from '#shared/plugins/plugin-records.ts';
 import { readPluginMcpFile } from '../plugins/package/connectors.ts';
-import type { PluginManifest } from '../plugins/package/manifest.ts';
+import { type PluginManifest, readPluginManifest } from '../plugins/package/manifest.ts';
+import { getPluginDirectories, type PluginDirectories } from '../plugins/plugin-roots.ts';
 import { readPluginHooks } from '../plugin-runtime/read-hooks.ts';
 
 /**
@@ -28,6 +29,16 @@ export async function describePluginPrograms(
       ...describeEntry(server, t),
     })),
   ];
+}
+
+/** Describes what an installed plugin runs, or would run once the user switches its connectors on. */
+export async function describeInstalledPrograms(
+  folderName: string,
+  t: PageTranslator,
+  directories: Pick<PluginDirectories, 'resolveUserPluginDir'> = getPluginDirectories(),
+): Promise<PluginProgram[]> {
+  const { directory } = await directories.resolveUserPluginDir(folderName);
+  return describePluginPrograms(directory, await readPluginManifest(directory), t);
 }
 
 async function describePluginHooks(
