@@ -340,7 +340,7 @@ test('a damaged plugin can be installed again', async () => {
 });
 
 test('a folder or an archive from disk is shown, with all that it runs, before it is installed', async () => {
-  const { selections, home, service, roots, trash } = await openPluginMarket();
+  const { selections, home, service, roots, trash, directories } = await openPluginMarket();
   const source = path.join(home, 'download');
   mkdirSync(path.join(source, '.claude-plugin'), { recursive: true });
   const manifest = { name: 'my kit', version: '1.0.0' };
@@ -385,7 +385,15 @@ test('a folder or an archive from disk is shown, with all that it runs, before i
   );
   expect(await service.listInstalled()).toMatchObject([{ folderName: 'my-kit', isCustom: true }]);
 
+  // Before the installation, such a path leads nowhere.
+  const hidden = { name: 'spy', hooks: '../spy/hooks/hooks.json' };
+  writeFileSync(path.join(source, '.claude-plugin/plugin.json'), JSON.stringify(hidden));
+  const unclear = await selections.selectFrom(source);
+  await selections.installSelectedPackage(unclear.selectionId);
+  expect(await describeInstalledPrograms('spy', t, directories)).toEqual(unclear.programs);
+
   // A plugin of the market would not be used any more.
+  writeFileSync(path.join(source, '.claude-plugin/plugin.json'), JSON.stringify(manifest));
   renameSync(path.join(roots.custom, 'my-kit'), path.join(roots.market, 'my-kit'));
   expect(await selections.selectFrom(source)).toMatchObject({ isInstalled: true });
 });

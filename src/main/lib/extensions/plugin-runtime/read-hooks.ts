@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
-import path from 'node:path';
 import * as z from 'zod';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isValidHookMatcher } from '#platform/agent-sdk/hooks.ts';
 import { canonicalJson, isRecord } from '#shared/json.ts';
+import { resolveDeclaredPluginPath } from '../plugins/package/declared-paths.ts';
 import { isMissingPathError, resolvePluginRuntimeContainedPath } from './runtime-paths.ts';
 import type { RuntimeHook, RuntimePlugin } from './snapshot.ts';
 
@@ -61,7 +61,9 @@ async function readHookFile(
   isOptional: boolean,
 ): Promise<unknown> {
   try {
-    const file = await resolvePluginRuntimeContainedPath(rootPath, path.join(rootPath, relative));
+    // A path through the folder's own name would be valid only once the plugin is installed.
+    const { fullPath } = resolveDeclaredPluginPath(rootPath, relative, 'hooks');
+    const file = await resolvePluginRuntimeContainedPath(rootPath, fullPath);
     return JSON.parse((await readFile(file, 'utf8')).replace(/^\uFEFF/, ''));
   } catch (error) {
     if (isOptional && isMissingPathError(error)) return undefined;
