@@ -13,7 +13,7 @@ import {
   summaryMessage,
 } from './compaction.ts';
 import { type ContextMeter, estimateText } from './context-meter.ts';
-import type { HookRunner } from './hooks.ts';
+import { type HookRunner, maxStopHookRounds } from './hooks.ts';
 import { AnswerBuilder, type ModelAnswer } from './model/answer-builder.ts';
 import type { ModelClient } from './model/model-client.ts';
 import {
@@ -107,7 +107,7 @@ export class AgentLoop {
     let lastLook = '';
     /** The text of the cut answers that the next one goes on from. */
     let begun = '';
-    let isStopHookActive = false;
+    let stopHookRounds = 0;
     for (let steps = 1; ; steps++) {
       const { builder, begun: beforeBreak } = await this.#step(run);
       const { answer, brokenCalls } = builder;
@@ -161,9 +161,11 @@ export class AgentLoop {
         );
         continue;
       }
-      const objection = await this.#runStopHooks(run, text, isStopHookActive);
+      const objection =
+        stopHookRounds < maxStopHookRounds
+          ? await this.#runStopHooks(run, text, stopHookRounds++ > 0)
+          : undefined;
       if (objection === undefined) return { ...outcome, end: 'completed' };
-      isStopHookActive = true;
       await this.#appendSynthetic(run, asReminder(objection));
     }
   }

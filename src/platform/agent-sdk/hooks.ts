@@ -78,6 +78,8 @@ export interface HookVerdict {
 export type HookEventFields = Omit<HookInput, 'session_id' | 'cwd' | 'model' | 'permission_mode'>;
 
 const defaultTimeout = 60;
+/** How often "Stop" hooks can keep the agent at work in one turn. Each time costs money, and some never agree. */
+export const maxStopHookRounds = 10;
 
 export class HookRunner {
   readonly #hooks: Partial<Record<HookEventName, HookCallbackMatcher[]>>;

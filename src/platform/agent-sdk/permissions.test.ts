@@ -304,6 +304,14 @@ test('hooks change, refuse and comment calls, and can keep the agent at work', a
   expect(readFileSync(session.transcript, 'utf8')).toContain('Check it first');
 });
 
+test('ends the turn although a hook never wants it to end', async () => {
+  const server = await startModelServer(Array.from({ length: 20 }, () => ({ text: 'Done.' })));
+  const session = await openSession(temporaryDirectory(), server.baseUrl, {
+    hooks: { Stop: [{ hooks: [async () => ({ decision: 'block', reason: 'Not yet' })] }] },
+  });
+  expect((await session.turn('Go')).result).toBe('Done.');
+});
+
 test('runs a hook for every call if its pattern takes too long', () => {
   const subject = 'mcp__google_workspace__create_draft';
   expect(matchesHook(String.raw`(\w+)+!`, subject)).toBe(true);

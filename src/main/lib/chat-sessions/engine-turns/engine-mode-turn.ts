@@ -6,6 +6,7 @@ import type {
   EngineRunResult,
 } from '#main/lib/agent-engines/events/engine-session.ts';
 import type { DefaultAgentRuntimeHost } from '#main/lib/agent-engines/runtime-host/runtime-host.ts';
+import { maxStopHookRounds } from '#platform/agent-sdk/hooks.ts';
 import { rewriteUserText } from '#platform/agent-sdk/plugin-commands.ts';
 import { asReminder } from '#platform/agent-sdk/reminder.ts';
 import { AgentRuntimeExitedError } from '#main/lib/agent-engines/main-session/runtime-errors.ts';
@@ -35,7 +36,6 @@ import { SteeringInbox } from './turn-steering.ts';
 import { runEngineToolCall } from './turn-tool-calls.ts';
 
 const stopTimeoutMs = 5000;
-const maxStopHookRounds = 3;
 const resultDelayMs = 1000;
 const maxContinuations = 3;
 
