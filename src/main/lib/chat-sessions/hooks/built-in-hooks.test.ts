@@ -112,14 +112,16 @@ test('only an unbroken run of start-up retries is told to stop', async () => {
   );
 });
 
-test('a hook of a plugin is asked about again if nobody has decided, and never after a refusal', async () => {
+test('a hook of a plugin is asked about again in the next turn if nobody has decided, and never after a refusal', async () => {
   const answers: SdkPermissionResult[] = [
     { behavior: 'deny', message: 'Stopped', toolDenialKind: 'interrupted' },
     { behavior: 'deny', message: 'Too late', toolDenialKind: 'cancelled' },
     { behavior: 'deny', message: 'No', toolDenialKind: 'user-rejected' },
   ];
   const cwd = temporaryDirectory();
+  let turn: object | undefined;
   const plugins = new PluginHooks({
+    getRunningTurn: () => turn,
     canUseTool: async () => answers.shift() ?? { behavior: 'allow' },
     policy: { executionEnvironment: 'local' },
     cwd,
@@ -132,6 +134,10 @@ test('a hook of a plugin is asked about again if nobody has decided, and never a
   const session = () => ({ session_id: 'a', cwd, model: 'm' });
   const runner = new HookRunner({ hooks: plugins.addTo(), session, log: silentLogger });
   const call = { hook_event_name: 'PreToolUse', tool_name: 'Bash', tool_input: {} } as const;
-  for (let turn = 0; turn < 4; turn++) await runner.run(call, signal);
-  expect(answers).toEqual([]);
+  for (const left of [2, 1, 0, 0]) {
+    turn = {};
+    // Nobody may be there, and each question can wait for half an hour.
+    for (let calls = 0; calls < 3; calls++) await runner.run(call, signal);
+    expect(answers).toHaveLength(left);
+  }
 });

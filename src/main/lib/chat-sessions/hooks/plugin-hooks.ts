@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { t } from '#main/lib/desktop/language.ts';
 import {
   hookEvents,
@@ -15,12 +16,19 @@ import type { CategoryLogger } from '#shared/logger.ts';
 
 interface Deps {
   canUseTool: QueryOptions['canUseTool'];
+  getRunningTurn: () => object | undefined;
   policy: Pick<TurnPolicy, 'executionEnvironment'>;
   cwd: string;
   log: CategoryLogger;
 }
 
 type OwnedHook = PluginHook & { plugin: string };
+interface Approval {
+  isAllowed: Promise<boolean>;
+  /** The turn in which nobody has decided. That says nothing about the next one. */
+  undecidedIn?: object;
+}
+
 type SdkHooks = NonNullable<QueryOptions['hooks']>;
 
 const defaultTimeout = 60;
@@ -33,7 +41,7 @@ const approvalSeconds = 24 * 60 * 60;
  */
 export class PluginHooks {
   readonly #deps: Deps;
-  readonly #approvals = new Map<string, Promise<boolean>>();
+  readonly #approvals = new Map<string, Approval>();
   #hooks: readonly OwnedHook[] = [];
 
   constructor(deps: Deps) {
@@ -101,7 +109,7 @@ export class PluginHooks {
     { plugin, command, pluginRoot }: OwnedHook,
     signal: AbortSignal,
   ): Promise<boolean> {
-    const { canUseTool, policy, cwd, log } = this.#deps;
+    const { canUseTool, getRunningTurn, policy, cwd, log } = this.#deps;
     // Hooks run on this computer, which the user has closed to the agent.
     if (policy.executionEnvironment !== 'local' || !canUseTool) return false;
     // The same command can start another program in the folder of another plugin.
@@ -111,25 +119,26 @@ export class PluginHooks {
       pluginRoot,
     });
     const key = canonicalJsonDigest([plugin, command, scripts]);
+    const turn = getRunningTurn();
     const known = this.#approvals.get(key);
-    if (known) return known;
+    if (known && (!known.undecidedIn || known.undecidedIn === turn)) return known.isAllowed;
     const asked = canUseTool(
       'Bash',
       { command },
       {
         signal,
-        toolUseID: `plugin-hook-${this.#approvals.size}`,
+        toolUseID: `plugin-hook-${randomUUID()}`,
         parentToolUseId: null,
         requester: t('permissions.pluginHook', { plugin }),
         pluginRoot,
       },
     ).then((answer) => {
       const kind = answer.behavior === 'deny' && answer.toolDenialKind;
-      // A stop or a time-out says nothing about the next call.
-      if (kind === 'interrupted' || kind === 'cancelled') this.#approvals.delete(key);
+      if (kind === 'interrupted' || kind === 'cancelled') approval.undecidedIn = turn;
       return answer.behavior === 'allow';
     });
-    this.#approvals.set(key, asked);
+    const approval: Approval = { isAllowed: asked };
+    this.#approvals.set(key, approval);
     try {
       const isAllowed = await asked;
       if (!isAllowed) log.info('The hook of a plugin was not approved');
