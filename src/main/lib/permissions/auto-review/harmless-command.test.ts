@@ -119,6 +119,14 @@ it('finds the scripts that a command runs, but no other files', async () => {
   for (const option of ['--prefix shop', '--prefix=shop', '-C shop'])
     expect(await read(`npm ${option} test`)).toEqual({ 'shop/package.json': '{}' });
   expect(await read('python3 -m tools.clean')).toEqual(found);
+  mkdirSync(path.join(taskFolder, 'jobs/night'), { recursive: true });
+  for (const [name, text] of [
+    ['jobs/day.js', "require('../tools/clean.py')"],
+    ['jobs/night/run.py', "open(join(here, '..', '..', 'tools', 'clean.py'))"],
+  ] as const) {
+    writeFileSync(path.join(taskFolder, name), text);
+    expect(await read(`run ${name}`)).toEqual({ [name]: text, ...found });
+  }
   writeFileSync(path.join(taskFolder, 'tools/__main__.py'), 'import clean');
   expect(await read('python3 tools')).toEqual({ 'tools/__main__.py': 'import clean', ...found });
   // A file beside the script takes the place of the library of its name.
