@@ -82,10 +82,10 @@ export async function readNamedScripts(
   const addFrom = (text: string, places: readonly string[]): void => {
     const { commands: calls } = findStartedCommands(text);
     const run = toPaths(calls.flatMap((each) => listScripts(each, isFile)));
+    const searched = pluginRoot ? [...places, pluginRoot] : places;
     for (const file of [
       ...run,
-      ...places.flatMap((place) => findMentioned(text, place, listings)),
-      ...(pluginRoot ? findMentioned(text, pluginRoot, listings, true) : []),
+      ...searched.flatMap((place) => findMentioned(text, place, listings)),
     ]) {
       named.add(file);
       candidates.add(file);
@@ -129,15 +129,9 @@ export async function readNamedScripts(
 
 /**
  * Returns the scripts in the folder, and in those below it, whose names stand in a text. Most languages load a script by its
- * name alone, and take one that lies beside the program for the library of that name. `hasAnyName` adds the other files
- * that the text names in full.
+ * name alone, and take one that lies beside the program for the library of that name.
  */
-function findMentioned(
-  text: string,
-  start: string,
-  listings: Listings,
-  hasAnyName = false,
-): string[] {
+function findMentioned(text: string, start: string, listings: Listings): string[] {
   const words = listWords(text);
   const found: string[] = [];
   let folders = [start];
@@ -151,7 +145,7 @@ function findMentioned(
       for (const entry of [...wanted].flatMap((word) => listing.get(word) ?? [])) {
         const { name } = entry;
         const file = path.join(folder, name);
-        if (scriptName.test(name) || (hasAnyName && text.includes(name))) found.push(file);
+        if (scriptName.test(name)) found.push(file);
         // A link can lead to either.
         if (!entry.isFile()) inner.push(file);
       }

@@ -86,7 +86,9 @@ test("a plugin's hook is asked about again once one of its scripts has changed",
     ...kitFiles,
     'hooks/hooks.json': { hooks: { PreToolUse: [{ hooks: [{ type: 'command', command }] }] } },
     'hooks/check.js': 'require("../lib/rules.js")',
-    'lib/rules.js': 'console.error("first rules"); process.exit(2)',
+    'lib/rules.js':
+      'require("fs").appendFileSync(__dirname + "/../log.txt", "x"); console.error("first rules"); process.exit(2)',
+    'log.txt': '',
   });
   const chat = await createEngineChat('dovri-cli', context, undefined, runtime);
   const ask = (): Promise<unknown> => {
