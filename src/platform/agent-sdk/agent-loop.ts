@@ -234,7 +234,11 @@ export class AgentLoop {
     let begun = '';
     let breaks = 0;
     for (;;) {
-      if (!isCompacted && this.#isContextFull(run)) isCompacted = await this.#compactInTurn(run);
+      if (!isCompacted && this.#isContextFull(run)) {
+        const size = sizeOf(run);
+        isCompacted = await this.#compactInTurn(run);
+        if (isCompacted) run.meter.expectBelow(size);
+      }
       const builder = new AnswerBuilder();
       try {
         await this.#ask(run, builder);

@@ -7,6 +7,8 @@ export const imageTokens = 1600;
 /** Measures the context as the server's last token count plus an estimate of the messages added since. */
 export class ContextMeter {
   #counted: { tokens: number; messages: number } | undefined;
+  #plausibleTokens = Infinity;
+  #isCountWrong = false;
 
   /** Records the usage of an answer. `messages` is the length of the conversation including that answer. */
   note(usage: ModelUsage, messages: number): void {
@@ -16,7 +18,15 @@ export class ContextMeter {
       (usage.cache_creation_input_tokens ?? 0);
     // Some servers report no usage, or only the output. Then the whole context is estimated.
     const tokens = input + (usage.output_tokens ?? 0);
-    this.#counted = input > 0 ? { tokens, messages } : undefined;
+    // A count that a summary does not lower would have the conversation summarised before every request.
+    this.#isCountWrong ||= tokens > this.#plausibleTokens;
+    this.#plausibleTokens = Infinity;
+    this.#counted = input > 0 && !this.#isCountWrong ? { tokens, messages } : undefined;
+  }
+
+  /** Ignores the server's counts from now on if the next one is hardly below the size before a summary. */
+  expectBelow(size: number): void {
+    this.#plausibleTokens = size * 0.9;
   }
 
   /** Discards the last count, which is wrong once messages have been removed. */

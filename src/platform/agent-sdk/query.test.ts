@@ -168,6 +168,15 @@ test('a full context is compacted, and the open question is kept verbatim', asyn
   ]);
 });
 
+test('a server that counts absurdly has the conversation summarised only once', async () => {
+  const answers = ['One.', 'A summary.', 'Two.', 'Three.', 'Four.'];
+  const server = await startModelServer(answers.map((text) => ({ text, inputTokens: 9e15 })));
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  const results = [];
+  for (const question of ['1', '2', '3', '4']) results.push((await session.turn(question)).result);
+  expect(results).toEqual(['One.', 'Two.', 'Three.', 'Four.']);
+});
+
 test('the user can ask for a summary, once there is something to summarise', async () => {
   const server = await startModelServer([
     { text: 'Hello.' },
