@@ -61,6 +61,8 @@ interface KnownEntry {
 }
 
 const sliceSize = 128;
+/** No version could follow one of the last year that a timestamp can name. */
+const maxSeenMs = Date.UTC(9000, 0);
 const issueRetryMs = 30_000;
 
 /**
@@ -206,7 +208,7 @@ export abstract class MetadataCapture {
          content_revision = iif(snapshot = $snapshot, content_revision, local_revision + 1),
          last_report_ms = max(last_report_ms + 1, $seenMs + 1, $now),
          snapshot = $snapshot`,
-    ).run({ mappingId, snapshot, seenMs, now: this.now() });
+    ).run({ mappingId, snapshot, seenMs: seenMs < maxSeenMs ? seenMs : 0, now: this.now() });
   }
 
   readonly #observe: MetadataObserver = (...change) => {

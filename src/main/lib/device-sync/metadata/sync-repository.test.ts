@@ -165,6 +165,21 @@ test('a failed report waits, and the user can retry one that was refused', () =>
   expect(settleNext()).toEqual(['upsert Letter 3']);
 });
 
+test('a directory that ignores each version costs no request after the other, and blocks nothing for good', () => {
+  const { chatId } = createTestConversation({ name: '' });
+  update(chatId, { name: 'Draft' });
+  const heldMs = Date.UTC(9999, 11, 31, 23, 59, 59, 999);
+  for (let round = 0; round < 2; round++)
+    expect(settleNext({ kind: 'ignored', heldMs })).toEqual(['upsert Draft']);
+  expect(settleNext()).toEqual([]);
+  time += 10 * 60_000;
+  const batch = repository.claim(1)!;
+  expect(batch.operations[0]?.item.updated_at).toMatch(/^2026-/);
+  repository.settle(batch, [{ kind: 'confirmed' }]);
+  update(chatId, { name: 'Letter' });
+  expect(settleNext()).toEqual(['upsert Letter']);
+});
+
 test('reports that lacked a sign-in continue with the next one', () => {
   const { chatId } = createTestConversation();
   update(chatId, { name: 'Letter' });

@@ -159,13 +159,18 @@ export class DesktopMetadataSyncRepository extends MetadataCapture {
           : 'DELETE FROM desktop_metadata_v2_sync_batch WHERE batch_id = $batchId',
       ).run({ batchId });
       const raised: number[] = [];
+      const ignoredAgain: number[] = [];
       for (const [index, operation] of operations.entries()) {
         const outcome = outcomes[index] ?? { kind: 'unknown' };
         if (outcome.kind === 'confirmed') this.#confirm(operation);
         else if (outcome.kind !== 'ignored') this.#postpone(operation, outcome);
-        else if (this.#raise(operation, outcome.heldMs)) raised.push(operation.mappingId);
+        else {
+          if (this.#wasIgnored(operation)) ignoredAgain.push(operation.mappingId);
+          if (this.#raise(operation, outcome.heldMs)) raised.push(operation.mappingId);
+        }
       }
       this.enqueue(raised);
+      this.#delayIgnored(ignoredAgain);
       this.#completeInitialization();
     });
   }
@@ -393,6 +398,23 @@ export class DesktopMetadataSyncRepository extends MetadataCapture {
     ).get({ mappingId, revision, heldMs });
     if (latest) this.writeRevision(mappingId, latest.snapshot, heldMs);
     return latest !== undefined;
+  }
+
+  /** Lets the reports wait whose entries the directory has ignored before. It would take none of them at the moment. */
+  #delayIgnored(mappingIds: readonly number[]): void {
+    prepared(
+      `UPDATE desktop_metadata_v2_sync_operation SET status = 'retry_wait', next_attempt_at = $at
+       WHERE status = 'pending' AND mapping_id IN (SELECT value FROM json_each($mappingIds))`,
+    ).run({ mappingIds: JSON.stringify(mappingIds), at: this.now() + retryBackoff.maxMs });
+  }
+
+  #wasIgnored({ mappingId }: Operation): boolean {
+    return (
+      prepared(
+        `SELECT 1 FROM desktop_metadata_v2_sync_object
+         WHERE mapping_id = $mappingId AND server_ahead_ms IS NOT NULL`,
+      ).get({ mappingId }) !== undefined
+    );
   }
 
   #postpone(
