@@ -796,6 +796,17 @@ it('shows the plan of the running turn only above the message box, and afterward
   await screen.findByText('Collect the figures');
 });
 
+it('shows only the beginning of a plan with thousands of steps', async () => {
+  const todos = Array.from({ length: 20_000 }, (_, step) => ({ content: `Step ${step}` }));
+  const parts = [call('TodoWrite', { input: { todos } })];
+  const answer = { ...question, id: 'answer', role: 'assistant' as const, parts };
+  await openChat({
+    'chats.listMessages': () => ({ messages: [question, answer], hasMoreBefore: false }),
+  });
+  await screen.findByText('+ 19800');
+  expect(screen.getAllByText(/^Step/)).toHaveLength(200);
+});
+
 it('calls skills by their titles', async () => {
   const parts = [{ type: 'text' as const, text: '@[skill:nk-pages] Publish it' }];
   const answer = {

@@ -11,6 +11,9 @@ interface Todo {
   status: keyof typeof icons;
 }
 
+/** A model can send thousands, which would stop the window. */
+const maxShown = 200;
+
 const icons = { open: Circle, now: CircleDot, done: CircleCheck };
 
 /** Shows the agent's plan inside of an answer. The plan of the running turn stands above the composer instead. */
@@ -44,7 +47,7 @@ export function findRunningPlan({ turn, rows }: ConversationState): MessagePart 
 export function TodoItems({ todos }: { todos: readonly Todo[] }) {
   return (
     <ol className="selectable flex flex-col gap-1.5">
-      {todos.map(({ content, status }, index) => {
+      {todos.slice(0, maxShown).map(({ content, status }, index) => {
         const Icon = icons[status];
         return (
           <li key={index} className="flex gap-2.5">
@@ -65,6 +68,9 @@ export function TodoItems({ todos }: { todos: readonly Todo[] }) {
           </li>
         );
       })}
+      {todos.length > maxShown && (
+        <li className="text-muted tabular-nums">{`+ ${todos.length - maxShown}`}</li>
+      )}
     </ol>
   );
 }
