@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { validItems } from '#shared/valid-items.ts';
 
 /** The paths of the marketplace, relative to its base URL. */
 export const appMarketPaths = {
@@ -57,8 +58,8 @@ export type AppMarketCategory = z.infer<typeof marketCategorySchema>;
 export const catalogPageSchema = z.object({
   marketDisabled,
   /** All that the marketplace has applications for, whatever was asked for. */
-  categories: z.array(marketCategorySchema).default([]),
-  items: z.array(marketItemSchema).default([]),
+  categories: z.array(z.unknown()).default([]).pipe(validItems(marketCategorySchema)),
+  items: z.array(z.unknown()).default([]).pipe(validItems(marketItemSchema)),
   nextCursor: z.string().nullish(),
 });
 

@@ -1,5 +1,6 @@
 import * as z from 'zod';
 import { sessionStatusSchema } from '#shared/cloud-sessions/protocol.ts';
+import { validItems } from '#shared/valid-items.ts';
 
 /**
  * The HTTP API of the directory: the tasks and projects of all of a user's computers, and those in the background. Only
@@ -106,13 +107,13 @@ export const directoryRowSchema = z.looseObject({
 export type DirectoryRow = z.infer<typeof directoryRowSchema>;
 
 export const recordsPageSchema = z.object({
-  items: z.array(directoryRowSchema),
+  items: validItems(directoryRowSchema),
   /** The `cursor` of the next page, or null at the end. */
   next_cursor: z.string().nullable(),
 });
 
 export const directoryPageSchema = z.object({
-  items: z.array(directoryRowSchema),
+  items: validItems(directoryRowSchema),
   total: z.int().nonnegative(),
   offset: z.int().nonnegative(),
   limit: z.int().positive(),

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { validItems } from '#shared/valid-items.ts';
 
 const accessModes = [
   'only_me',
@@ -35,7 +36,7 @@ export const cloudConfirmationMemberQuerySchema = z.strictObject({
 export type MemberQuery = z.infer<typeof cloudConfirmationMemberQuerySchema>;
 
 export const memberPageSchema = z.object({
-  members: z.array(z.object({ userId: z.string(), userName: z.string() })),
+  members: validItems(z.object({ userId: z.string(), userName: z.string() })),
   total: z.number(),
 });
 

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { validItems } from '#shared/valid-items.ts';
 
 /** Where the marketing service answers. Both sides use these paths and schemas. */
 export const marketingPaths = {
@@ -63,7 +64,7 @@ export const newcomerBenefitSchema = z.object({
 });
 
 export const marketingTaskListSchema = z.object({
-  tasks: z.array(
+  tasks: validItems(
     z.object({
       task_id: id,
       name: id,

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { validItems } from '#shared/valid-items.ts';
 
 // The records of the connector hub as they are sent. Fields that this client does not know are kept.
 
@@ -41,9 +42,7 @@ export const connectorCardSchema = z.looseObject({
 
 export const connectorPageSchema = z.looseObject({
   /** A connector of a kind that this client does not know must not hide the others. */
-  items: z
-    .array(z.unknown())
-    .transform((items) => items.flatMap((item) => connectorCardSchema.safeParse(item).data ?? [])),
+  items: validItems(connectorCardSchema),
   pagination: z.looseObject({
     page: z.int().min(1).optional(),
     max_page: z.int().min(0),
@@ -115,7 +114,7 @@ export const hubInstallSchema = z.looseObject({
   connector_auth: z.looseObject({ connection_status: z.string().nullish() }).nullish(),
 });
 
-export const hubInstallListSchema = z.looseObject({ items: z.array(hubInstallSchema) });
+export const hubInstallListSchema = z.looseObject({ items: validItems(hubInstallSchema) });
 
 export type HubCategory = z.infer<typeof hubCategorySchema>;
 export type ConnectorCard = z.infer<typeof connectorCardSchema>;

@@ -1,4 +1,5 @@
 import * as z from 'zod';
+import { validItems } from '#shared/valid-items.ts';
 import { marketParameterSchema } from '#shared/mcp/market.ts';
 
 const mcpConfigSchema = z.looseObject({
@@ -34,7 +35,7 @@ const connectorSchema = z.looseObject({
 });
 
 /** The public catalogue of connectors, as a static file. */
-export const marketCatalogSchema = z.looseObject({ connectors: z.array(connectorSchema) });
+export const marketCatalogSchema = z.looseObject({ connectors: validItems(connectorSchema) });
 
 export type MarketCatalog = z.infer<typeof marketCatalogSchema>;
 export type CatalogConnector = z.infer<typeof connectorSchema>;

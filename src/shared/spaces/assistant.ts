@@ -1,4 +1,5 @@
 import * as z from 'zod/mini';
+import { validItems } from '#shared/valid-items.ts';
 
 /** GET reads the personal assistant, POST with an `Idempotency-Key` creates it. */
 export const PERSONAL_ASSISTANT_PATH = '/space/v1/personal-assistant';
@@ -42,7 +43,7 @@ export const assistantTaskSchema = z.object({
 });
 
 export const assistantTaskPageSchema = z.object({
-  items: z.array(assistantTaskSchema),
+  items: validItems(assistantTaskSchema),
   next_cursor: z.nullable(z.string()),
 });
 export type AssistantTaskPage = z.infer<typeof assistantTaskPageSchema>;

@@ -1,4 +1,5 @@
 import * as z from 'zod/mini';
+import { validItems } from '#shared/valid-items.ts';
 
 /**
  * The conversation of a space. Members read and change it over HTTP, through the main process. Each change raises the
@@ -92,7 +93,7 @@ export const spaceMessagesPageSchema = z.object({
   conversationId: z.string(),
   /** Names the state that the page shows. The next `after_revision` continues from here. */
   revision: z.int(),
-  messages: z.array(spaceMessageSchema),
+  messages: validItems(spaceMessageSchema),
   hasMoreBefore: z.boolean(),
   /** Only with `after_revision`: further changes follow on the next page. */
   hasMoreAfter: z.boolean(),

@@ -1,4 +1,5 @@
 import * as z from 'zod/mini';
+import { validItems } from '#shared/valid-items.ts';
 
 /** What the space service offers. The pages show nothing of what is missing. */
 export const spaceCapabilitiesSchema = z.object({
@@ -49,7 +50,7 @@ export const spaceCandidateSchema = z.looseObject({ id: z.string(), name: z.stri
 
 /** Lists answer with `items` and the cursor of the next page, which is null after the last one. */
 export function pageOf<Item extends z.core.$ZodType>(item: Item) {
-  return z.looseObject({ items: z.array(item), next_cursor: z.nullable(z.string()) });
+  return z.looseObject({ items: validItems(item), next_cursor: z.nullable(z.string()) });
 }
 
 export const MAX_SPACE_NAME_LENGTH = 80;
@@ -104,7 +105,7 @@ export const changeDigitalEmployeeSchema = z.object({
 
 /** The answer of POST "/project/v1/spaces/<id>/tasks/query". */
 export const spaceTaskPageSchema = z.looseObject({
-  items: z.array(z.looseObject({ id: z.string(), title: z.string(), status: z.string() })),
+  items: validItems(z.looseObject({ id: z.string(), title: z.string(), status: z.string() })),
   total: z.int(),
 });
 export type SpaceTaskPage = z.infer<typeof spaceTaskPageSchema>;

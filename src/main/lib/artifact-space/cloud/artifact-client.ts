@@ -19,6 +19,7 @@ import {
   thumbnailSchema,
   wireReferenceSchema,
 } from '#shared/artifact-space/records.ts';
+import { validItems } from '#shared/valid-items.ts';
 import { ArtifactApiError, safeCode } from '../artifact-api-error.ts';
 import type { ArtifactScope } from './artifact-scope.ts';
 
@@ -26,12 +27,12 @@ const log = createCategoryLogger('ArtifactSpace');
 
 const recordSchema = z.object(artifactRecordSchema.shape);
 const pageSchema = z.object({
-  items: z.array(recordSchema),
+  items: validItems(recordSchema),
   has_more: z.boolean(),
   next_cursor: z.string().nullish(),
 });
 const thumbnailsSchema = z.object({
-  items: z.array(
+  items: validItems(
     z.object({
       ...wireReferenceSchema.shape,
       thumbnail: z.nullable(thumbnailSchema),
@@ -164,7 +165,7 @@ export class ArtifactClient {
     return this.callStore(
       'POST',
       '/artifacts/favorites/batch-get',
-      z.object({ items: z.array(favoriteSchema) }),
+      z.object({ items: validItems(favoriteSchema) }),
       toResources(references),
     );
   }
@@ -177,7 +178,7 @@ export class ArtifactClient {
     return this.callStore(
       'POST',
       '/artifacts/accesses/batch-get',
-      z.object({ items: z.array(accessSchema) }),
+      z.object({ items: validItems(accessSchema) }),
       toResources(references),
     );
   }

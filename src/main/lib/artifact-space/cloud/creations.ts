@@ -7,6 +7,7 @@ import {
   type ServiceFailure,
 } from '#main/auth/api/service-client.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
+import { validItems } from '#shared/valid-items.ts';
 import { ArtifactApiError, safeCode } from '../artifact-api-error.ts';
 import type { ArtifactScope } from './artifact-scope.ts';
 import { artifactDownloadUrl } from './cloud-files.ts';
@@ -17,7 +18,7 @@ const maxInputBytes = 16 * 1024;
 export const creationIdsSchema = z.object({ ids: z.array(z.string().min(1)).min(1) });
 const removalSchema = z.object({ deleted: z.array(z.string()), not_found: z.array(z.string()) });
 const listSchema = z.object({
-  items: z.array(z.object({ id: z.string(), name: z.string(), type: z.string() })),
+  items: validItems(z.object({ id: z.string(), name: z.string(), type: z.string() })),
 });
 const downloadSchema = z.object({ url: z.string().nullable(), name: z.string() });
 

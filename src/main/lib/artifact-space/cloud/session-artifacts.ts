@@ -2,11 +2,12 @@ import * as z from 'zod';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { isExternalArtifact } from '#shared/artifact-space/records.ts';
 import { isRecord } from '#shared/json.ts';
+import { validItems } from '#shared/valid-items.ts';
 
 const log = createCategoryLogger('ArtifactSpace');
 
 const sessionPageSchema = z.object({
-  items: z.array(
+  items: validItems(
     z.object({
       resource_type: z.string(),
       resource_id: z.string(),

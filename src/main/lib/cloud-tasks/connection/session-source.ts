@@ -12,6 +12,7 @@ import { type CloudScope, sameCloudScope } from '#shared/cloud-tasks/cloud-scope
 import { hasErrorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { validItems } from '#shared/valid-items.ts';
 import { type CloudContext, getCloudContext } from './cloud-context.ts';
 import { CloudTaskError } from './cloud-task-error.ts';
 import type { SessionRef } from './session-target.ts';
@@ -175,7 +176,7 @@ export async function openWithCredential(
 }
 
 const listSchema = z.object({
-  items: z.array(sessionItemSchema),
+  items: validItems(sessionItemSchema),
   total: z.int().nonnegative(),
   offset: z.int().nonnegative(),
 });

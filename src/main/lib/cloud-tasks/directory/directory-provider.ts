@@ -12,6 +12,7 @@ import {
 } from '#shared/cloud-sessions/protocol.ts';
 import type { CloudFeedInput, CloudSidebarAction } from '#shared/cloud-tasks/directory.ts';
 import type { CloudTaskItem } from '#shared/cloud-tasks/task-list.ts';
+import { validItems } from '#shared/valid-items.ts';
 import type { CloudRequestContext } from '../connection/cloud-context.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 
@@ -79,10 +80,10 @@ export function createDirectoryCall({
 }
 
 export const sessionListSchema = z.object({
-  items: z.array(sessionItemSchema),
+  items: validItems(sessionItemSchema),
   total: z.int().nonnegative(),
 });
-const feedSchema = z.object({ items: z.array(sessionItemSchema), has_more: z.boolean() });
+const feedSchema = z.object({ items: validItems(sessionItemSchema), has_more: z.boolean() });
 const presenceSchema = z.object({ items: z.array(z.object({ session_id: z.string() })).max(100) });
 const readSchema = z.object({ status: z.literal('ok'), version: z.number() });
 

@@ -15,6 +15,7 @@ import {
 } from '#shared/cloud-schedules/trigger.ts';
 import { cloudIdSchema } from '#shared/cloud-tasks/cloud-records.ts';
 import { isRecord } from '#shared/json.ts';
+import { validItems } from '#shared/valid-items.ts';
 import { SchedulerError } from './scheduler-error.ts';
 
 const maxNesting = 64;
@@ -76,7 +77,7 @@ const pagingSchema = z.object({
 const listSchema = z.object({ items: z.array(z.unknown()), paging: pagingSchema });
 
 const executionPageSchema = z.object({
-  items: z.array(executionSchema),
+  items: validItems(executionSchema),
   has_more: z.boolean(),
   next_cursor: z.string().min(1).nullish(),
 });
