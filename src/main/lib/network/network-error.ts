@@ -1,3 +1,5 @@
+import { lookupTable } from '#shared/lookup-table.ts';
+
 export interface ErrorInfo {
   codes: string[];
   addresses: { address: string; port?: number }[];
@@ -25,7 +27,7 @@ export interface ClassifiedNetworkError {
   rawMessage: string;
 }
 
-const typesByCode: Record<string, NetworkErrorType> = {
+const typesByCode = lookupTable<NetworkErrorType>({
   ENOTFOUND: 'dns_failed',
   EAI_AGAIN: 'dns_failed',
   ENODATA: 'dns_failed',
@@ -38,7 +40,7 @@ const typesByCode: Record<string, NetworkErrorType> = {
   UND_ERR_HEADERS_TIMEOUT: 'timeout',
   UND_ERR_BODY_TIMEOUT: 'timeout',
   DEADLINE_EXCEEDED: 'timeout',
-};
+});
 
 const failedTunnel = /HTTP Tunneling/;
 const proxyFailures = new WeakSet<object>();

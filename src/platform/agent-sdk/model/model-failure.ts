@@ -2,6 +2,7 @@ import { CodedError, errorCode, errorMessage } from '#shared/errors.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import { createTranslate } from '#shared/locale/texts.ts';
 import { ownServerTexts } from '#shared/locale/texts/own-servers.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import {
   isContextOverflow,
   readErrorMessage,
@@ -47,7 +48,7 @@ const kindsByStatus: Record<number, ModelFailureKind> = {
 };
 
 /** Maps the errors inside a stream, which have no HTTP status, to the equivalent one. */
-const statusByType: Record<string, number> = {
+const statusByType = lookupTable<number>({
   authentication_error: 401,
   billing_error: 402,
   permission_error: 403,
@@ -59,7 +60,7 @@ const statusByType: Record<string, number> = {
   invalid_request_error: 400,
   rate_limit_exceeded: 429,
   invalid_prompt: 400,
-};
+});
 
 const transientKinds = new Set<ModelFailureKind>([
   'rate-limited',

@@ -3,6 +3,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import type { CloudExecution, SchedulerDelivery } from '#shared/cloud-schedules/records.ts';
 import type { CloudScope } from '#shared/cloud-tasks/cloud-scope.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import type { RunRow } from '#shared/scheduled-tasks/records.ts';
 
 type CloudAction = 'run-once' | 'resume' | 'pause';
@@ -19,7 +20,7 @@ export interface CloudScheduler {
   ): Promise<Pick<SchedulerDelivery, 'delivery' | 'code'>>;
 }
 
-const localStatuses: Readonly<Record<string, string>> = { completed: 'ok', failed: 'error' };
+const localStatuses = lookupTable<string>({ completed: 'ok', failed: 'error' });
 const confirmations = {
   'run-once': 'cron.cloud.accepted',
   resume: 'cron.taskEnabled',

@@ -15,6 +15,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { mainNavigation } from '#renderer/platform/workbench/main-navigation.ts';
 import type { MainView } from '#renderer/platform/workbench/navigation.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import { MISSED_OCCURRENCE_CAP } from '#shared/scheduled-tasks/occurrences.ts';
 import type { RunRow, ScheduledTask } from '#shared/scheduled-tasks/records.ts';
 import { CRON_EVENTS } from '#shared/tracking-events/cron.ts';
@@ -25,7 +26,7 @@ import { RunStatus } from './run-status.tsx';
 import { type CloudSchedules, useCloudRuns } from './use-cloud-schedules.ts';
 import { taskFailureTexts, useAutomationTaskActions } from './use-task-actions.ts';
 
-const missTexts: Readonly<Record<string, LabelKey>> = {
+const missTexts = lookupTable<LabelKey>({
   startup: 'cron.runLogs.detail.missedReasons.startup',
   sleep: 'cron.runLogs.detail.missedReasons.sleep',
   migration: 'cron.runLogs.detail.missedReasons.migration',
@@ -38,9 +39,9 @@ const missTexts: Readonly<Record<string, LabelKey>> = {
   account_policy_rejected: 'cron.runLogs.detail.missedReasons.account_policy_rejected',
   offline: 'cron.cloud.missed.offline',
   previous_run: 'cron.cloud.missed.previousRun',
-};
+});
 
-const interruptionTexts: Readonly<Record<string, LabelKey>> = {
+const interruptionTexts = lookupTable<LabelKey>({
   app_restart: 'cron.failure.restart',
   identity_unavailable: 'cron.failure.signedOut',
   cancelled: 'cron.failure.stopped',
@@ -51,7 +52,7 @@ const interruptionTexts: Readonly<Record<string, LabelKey>> = {
   SIGNED_OUT: 'cron.failure.signedOut',
   STORAGE_FULL: 'cron.cloud.failure.storage',
   RESOURCE_UNAVAILABLE: 'cron.cloud.failure.resource',
-};
+});
 
 interface RunLogProps {
   tasks: readonly ScheduledTask[];

@@ -4,6 +4,7 @@ import type { TurnViewPart } from '#shared/cloud-tasks/turn-view-parts.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import { builtinToolPrefix, NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import { decodePercent, findMentionTokens } from '#shared/messages/mention-tokens.ts';
@@ -175,14 +176,14 @@ function notice(code: PartOf<'notice'>['code']): MessagePart {
   return { type: 'text', text: `*${t(`backgroundTasks.notice.${code}`)}*` };
 }
 
-const failureTexts: Partial<Record<string, LabelKey>> = {
+const failureTexts = lookupTable<LabelKey>({
   SANDBOX_UNAVAILABLE: 'taskEnvironment.obstacle.no-sandbox',
   MODEL_REQUIRED: 'cloudConversation.modelUnavailable',
   SIGNED_OUT: 'cloudConversation.taskIdentityUnavailable',
   STORAGE_FULL: 'cloudConversation.storageFull',
   // The service ended in the middle of the turn.
   interrupted: 'cloudConversation.interrupted',
-};
+});
 
 /** Says why a turn has failed. The service's own words are in English. */
 export function toFailurePart({ message, data, explanation }: TurnError): MessagePart {

@@ -1,5 +1,6 @@
 import { type ErrorCode, errorMessage } from '#shared/errors.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import { t } from '../locale/t.ts';
 import { readFailureCode, readRpcErrorDetails } from '../rpc/error-classifiers.ts';
 
@@ -47,6 +48,7 @@ export function failureText(
   if (codes.includes('FOLDER_FORBIDDEN')) {
     return t('failure.folderForbidden', { folder: String(readRpcErrorDetails(error)?.folder) });
   }
-  const [text = fallback] = codes.flatMap((code) => texts[code] ?? commonTexts[code] ?? []);
+  const known = lookupTable({ ...commonTexts, ...texts });
+  const [text = fallback] = codes.flatMap((code) => known[code] ?? []);
   return t(text);
 }

@@ -11,6 +11,7 @@ import {
   Presentation,
 } from 'lucide-react';
 import { createElement, forwardRef } from 'react';
+import { lookupTable } from '#shared/lookup-table.ts';
 import { Picture } from './picture.tsx';
 
 /** People know the kinds of office files by these colours. */
@@ -27,11 +28,13 @@ const kinds: [LucideIcon, string | undefined, string][] = [
   [FileCode, undefined, 'html htm css js ts py sh json xml yaml yml sql'],
 ];
 
-const iconsByExtension: Partial<Record<string, LucideIcon>> = Object.fromEntries(
-  kinds.flatMap(([icon, tint, extensions]) => {
-    const tinted = tint ? tintIcon(icon, `var(${tint})`) : icon;
-    return extensions.split(' ').map((each) => [each, tinted]);
-  }),
+const iconsByExtension = lookupTable<LucideIcon>(
+  Object.fromEntries(
+    kinds.flatMap(([icon, tint, extensions]) => {
+      const tinted = tint ? tintIcon(icon, `var(${tint})`) : icon;
+      return extensions.split(' ').map((each) => [each, tinted]);
+    }),
+  ),
 );
 
 /** Gives an icon a colour of its own, whatever colour the text around it has. */

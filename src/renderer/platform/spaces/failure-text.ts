@@ -1,11 +1,12 @@
 import type { LabelKey } from '#shared/locale/page-texts.ts';
 import { errorCode } from '#shared/errors.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import { failureText } from '../design/failure-text.ts';
 import { toast } from '../design/toast.tsx';
 import { t } from '../locale/t.ts';
 import { isCancelled, isIdentityStale, readRpcErrorDetails } from '../rpc/error-classifiers.ts';
 
-const texts: Partial<Record<string, LabelKey>> = {
+const texts = lookupTable<LabelKey>({
   path_exists: 'spaces.failure.nameTaken',
   version_conflict: 'spaces.failure.changed',
   download_version_changed: 'spaces.failure.changed',
@@ -16,7 +17,7 @@ const texts: Partial<Record<string, LabelKey>> = {
   storage_full: 'spaces.failure.storageFull',
   invalid_request: 'spaces.failure.invalidName',
   upload_source_changed: 'spaces.failure.fileChanged',
-};
+});
 
 /** Explains a failure of the space service or of a drive, whether it came up in the page or in the main process. */
 export function spaceFailureText(error: unknown): string {

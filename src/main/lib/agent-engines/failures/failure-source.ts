@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { isRecord } from '#shared/json.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import { OWN_MODEL_FAILURE_NAMESPACE } from '#shared/messages/agent-error-codes.ts';
 import {
   engineFailureSourceSchema,
@@ -17,14 +18,14 @@ const connectCodes = new Set([
   'ETIMEDOUT',
   'UND_ERR_CONNECT_TIMEOUT',
 ]);
-const phasesByCode: Record<string, NetworkFailurePhase> = {
+const phasesByCode = lookupTable<NetworkFailurePhase>({
   UND_ERR_PROXY: 'proxy_connect_tunnel',
   UND_ERR_HEADERS_TIMEOUT: 'response_headers',
   UND_ERR_BODY_TIMEOUT: 'response_body_read',
   EPIPE: 'request_write',
   EPROTO: 'tls_handshake',
   ERR_TLS_HANDSHAKE_TIMEOUT: 'tls_handshake',
-};
+});
 
 /** Returns the network phase in which a request fails with this code. */
 export function phaseForCode(code: string, viaProxy: boolean): NetworkFailurePhase {

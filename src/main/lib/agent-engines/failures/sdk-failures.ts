@@ -3,6 +3,7 @@ import { classifyNetworkError } from '#main/lib/network/network-error.ts';
 import type { ModelFailure } from '#platform/agent-sdk/model/model-failure.ts';
 import { errorCode } from '#shared/errors.ts';
 import { isRecord } from '#shared/json.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import {
   IMAGE_INPUT_TOO_LARGE_ERROR_CODE,
   MODEL_SERVER_SETUP_ERROR_CODE,
@@ -20,7 +21,7 @@ import { createEngineFailure, type EngineFailureObservation } from './engine-fai
 import { phaseForCode } from './failure-source.ts';
 
 /** The error codes with which a turn can fail before the model is called. */
-const kindsByCode: Record<string, EngineFailureKind> = {
+const kindsByCode = lookupTable<EngineFailureKind>({
   UNAUTHORIZED: 'authentication-required',
   WORKING_DIRECTORY_MISSING: 'dependency-unavailable',
   CLIENT_APPROVAL_UNREACHABLE: 'dependency-unavailable',
@@ -32,7 +33,7 @@ const kindsByCode: Record<string, EngineFailureKind> = {
   model_route_protocol_unsupported: 'model-not-found',
   model_route_limits_incomplete: 'model-not-found',
   model_route_catalog_scope_mismatch: 'model-not-found',
-};
+});
 
 export const imageTooLargeMessage = 'The image exceeds the local size limit';
 

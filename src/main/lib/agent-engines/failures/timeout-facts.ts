@@ -1,3 +1,4 @@
+import { lookupTable } from '#shared/lookup-table.ts';
 import {
   type EngineFailureSource,
   type EngineTimeoutFacts,
@@ -42,12 +43,12 @@ export function resolveFailureTimeout(
 }
 
 /** Maps the time-out codes of our network layer to the operation that timed out. */
-const operationsByCode: Record<string, EngineTimeoutFacts['operation']> = {
+const operationsByCode = lookupTable<EngineTimeoutFacts['operation']>({
   UND_ERR_CONNECT_TIMEOUT: 'connect',
   UND_ERR_HEADERS_TIMEOUT: 'response',
   UND_ERR_BODY_TIMEOUT: 'response',
   DEADLINE_EXCEEDED: 'request',
-};
+});
 
 function impliedFacts({
   code,

@@ -2,6 +2,7 @@ import type { CallToolResult, Tool } from '@modelcontextprotocol/server';
 import * as z from 'zod';
 import { noSubject, type ToolDescription } from '#main/lib/host-tools/registry/tool-declaration.ts';
 import { toInputSchema } from '#main/lib/host-tools/registry/tool-results.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import type { McpToolDiscoveryBudget } from '#shared/mcp/discovery-budget.ts';
 import { lazyCallToolName } from '#shared/mcp/permission-invocation.ts';
 import { completeName, describeUnknown } from '#shared/mcp/similar-names.ts';
@@ -46,12 +47,12 @@ const callSchema = z.object({
 const findTools = { title: 'findTools', icon: 'plug' } as const;
 
 /** Says how to show the calls of the lazy tools. A call of another tool is shown as what it calls. */
-export const lazyToolDescriptions: Readonly<Partial<Record<string, ToolDescription>>> = {
+export const lazyToolDescriptions = lookupTable<ToolDescription>({
   [listToolName]: { ...findTools, subject: ({ keyword }) => keyword },
   [searchToolName]: { ...findTools, subject: ({ query }) => query },
   [getToolName]: { ...findTools, subject: ({ toolName }) => toolName },
   [lazyCallToolName]: { ...findTools, subject: noSubject },
-};
+});
 
 /**
  * Returns the tools through which a model finds, reads and calls the deferred connector tools. `applications`

@@ -1,8 +1,10 @@
+import { lookupTable } from '#shared/lookup-table.ts';
+
 /** The reason for an answer that has filled the context window, in Chat Completions as in Messages. */
 export const fullWindowReason = 'model_context_window_exceeded';
 
 /** Maps the reasons with which real servers end a whole answer to those of the Chat Completions format. */
-const finishReasons: Record<string, string | undefined> = {
+const finishReasons = lookupTable<string>({
   stop: 'stop',
   stop_sequence: 'stop',
   end_turn: 'stop',
@@ -22,7 +24,7 @@ const finishReasons: Record<string, string | undefined> = {
   sensitive: 'content_filter',
   model_length: fullWindowReason,
   [fullWindowReason]: fullWindowReason,
-};
+});
 
 /** Returns undefined for any other reason, such as "network_error", with which a server breaks off its answer. */
 export function readFinishReason(reason: string): string | undefined {

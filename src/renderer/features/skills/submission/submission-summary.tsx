@@ -10,18 +10,19 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { showExtensionFailure } from '#renderer/platform/market/extension-failures.ts';
 import { useLocalized } from '#renderer/platform/market/localized.ts';
 import type { SkillSubmission } from '#shared/extension-market/skill-records.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 
 type SubmissionState = 'published' | 'reviewing' | 'rejected' | 'withdrawn';
 
 /** Markets name the same states differently. */
-const states: Record<string, SubmissionState> = {
+const states = lookupTable<SubmissionState>({
   published: 'published',
   approved: 'published',
   online: 'published',
   rejected: 'rejected',
   withdrawn: 'withdrawn',
   offline: 'withdrawn',
-};
+});
 
 const tones: Record<SubmissionState, StatusTone> = {
   published: 'ok',

@@ -1,6 +1,7 @@
 import { FileQuestion, Folder, type LucideIcon } from 'lucide-react';
 import { iconOfFile } from '#renderer/platform/design/file-icon.tsx';
 import { t } from '#renderer/platform/locale/t.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import type { SourceResource } from './source-records.ts';
 
 /** The largest number of resources in one import. */
@@ -25,14 +26,14 @@ interface RowOptions {
   kindNames?: Partial<Record<string, string>>;
 }
 
-const icons: Partial<Record<string, LucideIcon>> = {
+const icons = lookupTable<LucideIcon>({
   folder: Folder,
   document: iconOfFile('a.docx'),
   sheet: iconOfFile('a.xlsx'),
   slides: iconOfFile('a.pptx'),
   pdf: iconOfFile('a.pdf'),
   file: iconOfFile('a'),
-};
+});
 
 /** Describes a resource of a source for the picker. */
 export function toSourceResourceRow(

@@ -1,5 +1,6 @@
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import type { MarketServer } from '#shared/mcp/market.ts';
 import { isHttpUrl } from '#shared/profile/urls.ts';
 import type { ServerDescription } from '#shared/skill-hub/connector-records.ts';
@@ -37,20 +38,20 @@ interface Options {
   log: Pick<CategoryLogger, 'warn'>;
 }
 
-const transports: Readonly<Record<string, 'http' | 'sse' | 'stdio'>> = {
+const transports = lookupTable<'http' | 'sse' | 'stdio'>({
   http: 'http',
   streamable_http: 'http',
   sse: 'sse',
   stdio: 'stdio',
-};
+});
 
-const authTypes: Readonly<Record<string, string>> = {
+const authTypes = lookupTable<string>({
   none: 'none',
   bearer: 'bearer',
   oauth: 'oauth',
   dynamic_token: 'dynamic-token',
   gateway_oauth: 'gateway-oauth',
-};
+});
 
 /** Converts a connector to one definition for each of its servers. Servers without an address are skipped. */
 export function apiConnectorToMarketMcpServers(
