@@ -19,6 +19,9 @@ export function isAssistantMessage(metadata: MessageMetadata | undefined): boole
 /** An embedded app has sent the message from its frame, as earlier versions allowed. */
 export const embeddedAppMessage = { source: 'embedded-app' } as const;
 
+/** The message came with a task that somebody else has made. */
+export const packagedMessage = { source: 'package' } as const;
+
 /** Somebody has written the message on a chat platform. The field `isOwner` is true if it was the user. */
 export const channelMessage = { source: 'channel' } as const;
 
@@ -41,14 +44,23 @@ export function findOtherAuthor(
   return messages.some(isOthers) ? 'guest' : undefined;
 }
 
+const foreignSources: readonly unknown[] = [
+  delegatedMessage.source,
+  embeddedAppMessage.source,
+  packagedMessage.source,
+];
+
 /** Returns whether the user has written the message that stands in their place. A notice quotes what a command has printed. */
 export function isOwnersMessage({
   source,
   isOwner,
   isSystemNotification,
 }: MessageMetadata): boolean {
-  const isForeign = source === delegatedMessage.source || source === embeddedAppMessage.source;
-  return !isForeign && !isGuestMessage({ source, isOwner }) && isSystemNotification !== true;
+  return (
+    !foreignSources.includes(source) &&
+    !isGuestMessage({ source, isOwner }) &&
+    isSystemNotification !== true
+  );
 }
 
 /** Returns whether the user only quotes the text, which somebody else has written. */

@@ -24,6 +24,7 @@ import { withTemporaryDirectory } from '#main/lib/system/temporary-directory.ts'
 import { readTranscript } from '#platform/agent-sdk/session/transcript-format.ts';
 import { mainSessionTranscriptPath } from '#platform/agent-sdk/session/transcript-paths.ts';
 import { errorMessage } from '#shared/errors.ts';
+import { packagedMessage } from '#shared/messages/foreign-messages.ts';
 import type { MessagePart } from '#shared/messages/parts.ts';
 import { isPathInside } from '#platform/system/path-inside.ts';
 import { isRecord } from '#shared/json.ts';
@@ -339,7 +340,10 @@ class PackageWriter {
           role,
           parts: next.movePaths(parts).map((part) => keepOwnFiles(part, next.cwd)),
           // The engine's ids mean nothing without its transcript.
-          metadata: next.sessionId ? metadata : { status, taskStatus },
+          metadata: {
+            ...(next.sessionId ? metadata : { status, taskStatus }),
+            ...(role === 'user' && packagedMessage),
+          },
           createdAt: new Date(createdAt + shiftMs),
         });
       },

@@ -11,6 +11,7 @@ import { createTestChat } from '#main/lib/chat-sessions/test/test-chat.ts';
 import { getDatabase } from '#main/lib/data/db/database.ts';
 import { getAllMessagesBySubChat } from '#main/lib/data/messages/message-lookups.ts';
 import { listLocalProjects } from '#main/lib/data/projects/local-projects.ts';
+import { quoteUser } from '#main/lib/memory/tools/own-words.ts';
 import { setTemporaryParent } from '#main/lib/system/temporary-directory.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { silentLogger as log } from '#shared/logger.ts';
@@ -115,6 +116,10 @@ test('two imports at once give one set of tasks, which can be continued', async 
   ]);
   expect(messages.map(({ createdAt }) => createdAt)).toEqual([task.createdAt, task.updatedAt]);
   expect(messages[1]!.metadata).toEqual({ taskStatus: 'completed', sdkMessageUuid: 'b' });
+
+  // Whoever has made the package could otherwise speak for the user, to the memory and in automatic reviews.
+  const quote = 'Write a report in';
+  expect(asUser(() => quoteUser(quote, subChatId))).toBeUndefined();
 
   account.backend.models.arrange([{ text: 'Gladly.' }]);
   await importer.submit('Make it shorter', { chatId, subChatId });
