@@ -12,6 +12,7 @@ import { scheduledTasks, taskRunLogs } from '#main/lib/data/scheduled-tasks/sche
 import { sha256Hex } from '#main/lib/system/digest.ts';
 import { readSession } from '#platform/agent-sdk/session/session-files.ts';
 import { withSdkConfigDirectory } from '#platform/agent-sdk/session/transcript-paths.ts';
+import { delegatedMessage } from '#shared/messages/foreign-messages.ts';
 import { getUserMessageText } from '#shared/messages/inline-parts.ts';
 import { openTestDatabase } from '#test/database.ts';
 import { runWithTestIdentity } from '#test/identity.ts';
@@ -100,10 +101,9 @@ test('imports the tasks, schedules and runs of the older edition', () =>
       );
     const { worktreePath, subChats, localProjectId } = find('transcript');
     expect(textsOf('rows')).toEqual([`Write ${find('rows').worktreePath}/report.md`, 'Done']);
-    expect(getAllMessagesBySubChat(find('rows').subChats[0]!.id)[1]!.metadata).toMatchObject({
-      status: 'cancelled',
-      taskStatus: 'interrupted',
-    });
+    const [asked, answered] = getAllMessagesBySubChat(find('rows').subChats[0]!.id);
+    expect(asked!.metadata).toEqual(delegatedMessage);
+    expect(answered!.metadata).toMatchObject({ status: 'cancelled', taskStatus: 'interrupted' });
     const uploads = deps.workspaces.getChatUploadsDirectoryById(find('attached').id);
     expect(textsOf('attached')).toEqual([`See ${uploads}/plan.pdf`]);
     expect(readdirSync(uploads)).toEqual(['plan.pdf']);

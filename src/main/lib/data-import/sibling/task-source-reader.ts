@@ -317,14 +317,12 @@ function toItem(subChat: ImportedSubChat, messages: readonly SourceMessage[]): T
   return {
     kind: 'messages',
     subChatSourceKey: subChat.sourceKey,
-    messages: messages.map(({ id, role, parts, metadata = {}, createdAt }) => ({
-      role,
-      parts,
-      metadata: subChat.transcript
-        ? { sdkMessageUuid: id, ...metadata }
-        : { status: metadata.status, taskStatus: metadata.taskStatus },
-      createdAt,
-    })),
+    messages: messages.map(({ id, role, parts, metadata = {}, createdAt }) => {
+      const { sdkMessageUuid = id, sdkMessageUuids, ...rest } = metadata;
+      const ids = { sdkMessageUuid, ...(sdkMessageUuids && { sdkMessageUuids }) };
+      // The rest also says who has written the message.
+      return { role, parts, metadata: subChat.transcript ? { ...ids, ...rest } : rest, createdAt };
+    }),
   };
 }
 

@@ -58,8 +58,10 @@ export function createSiblingData({
   for (const [sequence, content] of parts.entries()) {
     const ids = { id: `m${sequence}`, message_id: `m${sequence}`, chat_id: 'rows' };
     const role = sequence === 0 ? 'user' : 'assistant';
-    // The application is still running.
-    const metadata = sequence === 0 ? null : '{"status":"streaming"}';
+    // Another task has asked, and the application is still running.
+    const metadata = JSON.stringify(
+      sequence === 0 ? { source: 'task', sdkMessageUuid: 'u' } : { status: 'streaming' },
+    );
     const message = { ...ids, sub_chat_id: 'rows-1', sequence, role, metadata, ...times };
     insert('messages', { ...message, parts: JSON.stringify(content) });
   }
