@@ -1,3 +1,4 @@
+import { isRecord } from '../json.ts';
 import type { MessageMetadata } from './message.ts';
 import type { MessagePart } from './parts.ts';
 
@@ -36,8 +37,9 @@ export function isGuestMessage({ source, isOwner }: MessageMetadata = {}): boole
  */
 export function findOtherAuthor(
   messages: readonly MessageMetadata[],
-): 'assistant' | 'guest' | undefined {
+): 'assistant' | 'guest' | 'package' | undefined {
   if (messages.some(isAssistantMessage)) return 'assistant';
+  if (messages.some(({ source }) => source === packagedMessage.source)) return 'package';
   const own = new Set(messages.flatMap((each) => (each.isOwner === true ? each.senderId : [])));
   const isOthers = (each: MessageMetadata): boolean =>
     each.isFromGuest === true || (isGuestMessage(each) && !own.has(each.senderId));
@@ -55,7 +57,10 @@ export function isOwnersMessage({
   source,
   isOwner,
   isSystemNotification,
+  replayContext,
 }: MessageMetadata): boolean {
+  // An application has sent the message, or another program on this computer.
+  if (isRecord(replayContext) && replayContext.turnInputSource !== undefined) return false;
   return (
     !foreignSources.includes(source) &&
     !isGuestMessage({ source, isOwner }) &&

@@ -123,8 +123,10 @@ test('two imports at once give one set of tasks, which can be continued', async 
 
   account.backend.models.arrange([{ text: 'Gladly.' }]);
   await importer.submit('Make it shorter', { chatId, subChatId });
-  await importer.sessions.getRunningTurn(subChatId)?.completion;
+  const turn = importer.sessions.getRunningTurn(subChatId);
+  await turn?.completion;
   expect(importer.lastModelRequest()).toContain('The secret word of the transcript is maple');
+  expect(turn?.policy.steeredBy).toBe('Somebody else has begun this task');
 
   await asUser(() => importer.deletion.permanentlyDeleteChatsBatch([chatId]));
   const again = await importFile();

@@ -11,6 +11,10 @@ export const permissionsTexts = {
     en: 'Others also write here, from a chat app',
     zh: '其他人也通过聊天应用在此发消息',
   },
+  'permissions.steeredBy.package': {
+    en: 'Somebody else has begun this task',
+    zh: '此任务由他人开始',
+  },
   'permissions.packageAsks': { en: '“{name}” asks for your approval', zh: '“{name}”请求您批准' },
   'permissions.pluginHook': {
     en: 'Runs by itself, also later in this task: a hook of the plugin “{plugin}”',
