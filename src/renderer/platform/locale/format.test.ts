@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { formatShortDate, formatTime } from './format.ts';
+import { formatDay, formatMoment, formatShortDate, formatTime } from './format.ts';
 import { loadRegion } from './region.ts';
 
 it('shows times as they are where the user is now', () => {
@@ -24,4 +24,10 @@ it.each([
   const evening = new Date(2025, 11, 5, 19, 0);
   expect(formatShortDate(evening, new Date(2026, 2, 1))).toBe(date);
   expect(formatTime(evening).replace(/\s/, ' ')).toBe(time);
+});
+
+it('shows nothing for a date that is none', () => {
+  const date = new Date('soon');
+  const texts = [formatTime(date), formatDay(date), formatMoment(date)];
+  expect([...texts, formatShortDate(date, new Date())]).toEqual(['', '', '', '']);
 });

@@ -68,8 +68,12 @@ const timeFormats = new Map<string, Intl.DateTimeFormat>();
 const placeKey = (): string =>
   `${Object.values(dateLocaleOf(language())).join(' ')} ${new Date().getTimezoneOffset()}`;
 
+/** Some services send dates that are none. Their formats are empty texts, because an error would hide the whole list. */
+const isInvalid = (date: Date): boolean => Number.isNaN(date.getTime());
+
 /** Formats a time of day, such as "14:05". */
 export function formatTime(date: Date): string {
+  if (isInvalid(date)) return '';
   const key = placeKey();
   const { locale, hourCycle } = dateLocaleOf(language());
   const format =
@@ -80,6 +84,7 @@ export function formatTime(date: Date): string {
 
 /** Returns "Today", "Yesterday" or the date. */
 export function formatDay(date: Date, now = new Date()): string {
+  if (isInvalid(date)) return '';
   const startOf = (day: Date): number => new Date(day).setHours(0, 0, 0, 0);
   const distance = Math.round((startOf(date) - startOf(now)) / 86_400_000);
   if (distance === 0 || distance === -1) {
@@ -100,6 +105,7 @@ export function formatDay(date: Date, now = new Date()): string {
 
 /** Returns the day and the time, such as "Yesterday, 14:05". */
 export function formatMoment(date: Date, day = formatDay(date)): string {
+  if (isInvalid(date)) return '';
   return `${day}${isChinese() ? ' ' : ', '}${formatTime(date)}`;
 }
 
@@ -107,6 +113,7 @@ const shortDateFormats = new Map<string, Intl.DateTimeFormat>();
 
 /** Returns the time for today, "Mar 5" for this year, and a numeric date for other years. */
 export function formatShortDate(date: Date, now: Date): string {
+  if (isInvalid(date)) return '';
   if (date.toDateString() === now.toDateString()) return formatTime(date);
   const isThisYear = date.getFullYear() === now.getFullYear();
   const key = `${placeKey()} ${isThisYear}`;
