@@ -1,6 +1,7 @@
 import * as z from 'zod';
 import type { ArtifactClient } from '#main/lib/artifact-space/cloud/artifact-client.ts';
 import { duxoFilePathSchema } from '#shared/artifact-space/records.ts';
+import { validItems } from '#shared/valid-items.ts';
 import { CloudTaskError } from '../connection/cloud-task-error.ts';
 
 const storedFileSchema = z.object({
@@ -20,7 +21,9 @@ const storedFileSchema = z.object({
 });
 export type StoredFile = z.infer<typeof storedFileSchema>;
 
-const directorySchema = z.object({ items: z.array(storedFileSchema) });
+const directorySchema = z.object({ items: validItems(storedFileSchema) });
+/** Each costs a request, and a program can leave folders without end. */
+const maxFolders = 1000;
 
 /**
  * Reads a file's current record. With the mode "download", it has the file's address and digest. Throws
@@ -41,14 +44,14 @@ export async function readStoredFile(
 
 /** Returns the files below a folder, nearest first, and at most `limit` of them. */
 export async function listStoredFiles(
-  client: ArtifactClient,
+  client: Pick<ArtifactClient, 'callStore'>,
   root: string,
   limit: number,
 ): Promise<StoredFile[]> {
   const files: StoredFile[] = [];
   const folders = [root];
-  for (const folder of folders) {
-    if (files.length >= limit) break;
+  for (const [index, folder] of folders.entries()) {
+    if (files.length >= limit || index === maxFolders) break;
     const { items } = await client.callStore(
       'GET',
       `/directories/${encode(folder)}`,
