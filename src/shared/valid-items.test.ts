@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { pageOf, spaceSchema } from './spaces/records.ts';
+import { pageOf, readPages, spaceSchema } from './spaces/records.ts';
 
 test('an entry that a server gets wrong does not hide the others', () => {
   const space = {
@@ -18,4 +18,16 @@ test('an entry that a server gets wrong does not hide the others', () => {
   const items = [{ ...space, role: 'guest' }, null, space];
   expect(pageOf(spaceSchema).parse({ items, next_cursor: null }).items).toEqual([space]);
   expect(() => pageOf(spaceSchema).parse({ items: {}, next_cursor: null })).toThrow('items');
+});
+
+test('a list whose service repeats a cursor ends', async () => {
+  const queries: string[] = [];
+  const items = await readPages(async (query) => {
+    queries.push(query);
+    return { items: [queries.length], next_cursor: 'a&b' };
+  });
+  expect([queries, items]).toEqual([
+    ['', 'cursor=a%26b'],
+    [1, 2],
+  ]);
 });

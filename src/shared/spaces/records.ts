@@ -53,6 +53,21 @@ export function pageOf<Item extends z.core.$ZodType>(item: Item) {
   return z.looseObject({ items: validItems(item), next_cursor: z.nullable(z.string()) });
 }
 
+/** Reads a list to its end, or to where the service repeats itself. */
+export async function readPages<Item>(
+  readPage: (query: string) => Promise<{ items: readonly Item[]; next_cursor: string | null }>,
+): Promise<Item[]> {
+  const items: Item[] = [];
+  const seen = new Set<string>();
+  for (let cursor: string | null = ''; cursor !== null && !seen.has(cursor);) {
+    seen.add(cursor);
+    const page = await readPage(cursor && `cursor=${encodeURIComponent(cursor)}`);
+    items.push(...page.items);
+    cursor = page.next_cursor;
+  }
+  return items;
+}
+
 export const MAX_SPACE_NAME_LENGTH = 80;
 export const MAX_SPACE_DESCRIPTION_LENGTH = 1000;
 const nameSchema = z.string().check(z.trim(), z.minLength(1), z.maxLength(MAX_SPACE_NAME_LENGTH));

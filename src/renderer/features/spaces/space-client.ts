@@ -7,6 +7,7 @@ import {
   type changeSpaceSchema,
   type createSpaceSchema,
   pageOf,
+  readPages,
   type Space,
   spaceCandidateSchema,
   spaceIconUrlSchema,
@@ -45,26 +46,16 @@ export function createSpaceClient(request: SpaceRequest, scope: SpaceScope) {
   }
 
   /** Reads a list to its end. */
-  async function list<Item extends z.core.$ZodType>(
+  function list<Item extends z.core.$ZodType>(
     path: string,
     item: Item,
     signal?: AbortSignal,
   ): Promise<z.output<Item>[]> {
-    const items: z.output<Item>[] = [];
-    let cursor: string | null = null;
-    do {
-      const query = new URLSearchParams(cursor === null ? {} : { cursor });
+    return readPages((query) => {
       const separator = path.includes('?') ? '&' : '?';
-      const address: string = cursor === null ? path : `${path}${separator}${query}`;
-      const page: z.output<ReturnType<typeof pageOf<Item>>> = await call(
-        ['GET', address],
-        pageOf(item),
-        { signal },
-      );
-      items.push(...(page.items as z.output<Item>[]));
-      cursor = page.next_cursor;
-    } while (cursor !== null);
-    return items;
+      const address = query && separator + query;
+      return call(['GET', path + address], pageOf(item), { signal });
+    });
   }
 
   const pathOf = (id: string): string => `${base}/${encodeURIComponent(id)}`;

@@ -10,7 +10,7 @@ import type {
   SpaceInteraction,
   SpacePush,
 } from '#shared/spaces/conversation.ts';
-import { pageOf, spaceSchema } from '#shared/spaces/records.ts';
+import { pageOf, readPages, spaceSchema } from '#shared/spaces/records.ts';
 import { createSpaceApiClient } from '#shared/spaces/space-client.ts';
 import { SpaceApiError } from '#shared/spaces/errors.ts';
 import type { SpaceScope } from '#shared/spaces/scope.ts';
@@ -160,20 +160,13 @@ export class CollaborationContext {
   }
 
   async #listConversations(signal?: AbortSignal): Promise<ConversationAddress[]> {
-    const conversations: ConversationAddress[] = [];
-    let cursor: string | null = '';
-    while (cursor !== null) {
-      const query: string = cursor && `?cursor=${encodeURIComponent(cursor)}`;
-      const page: z.infer<typeof spacesPageSchema> = await this.#read(
-        `/space/v1/users/me/spaces${query}`,
-        spacesPageSchema,
-        signal,
-      );
-      for (const { id: spaceId, conversation_id: conversationId } of page.items)
-        conversations.push({ spaceId, conversationId });
-      cursor = page.next_cursor;
-    }
-    return conversations;
+    const spaces = await readPages((query) =>
+      this.#read(`/space/v1/users/me/spaces${query && `?${query}`}`, spacesPageSchema, signal),
+    );
+    return spaces.map(({ id: spaceId, conversation_id: conversationId }) => ({
+      spaceId,
+      conversationId,
+    }));
   }
 
   async #read<Schema extends z.ZodMiniType>(

@@ -75,7 +75,8 @@ async function findTokens(
         const page = await lookUp(lookup, cursor, signal);
         signal.throwIfAborted();
         for (const item of page.items) take(item, wanted);
-        cursor = page.next_cursor ?? undefined;
+        // A service that repeats itself would never come to the end.
+        cursor = page.next_cursor === cursor ? undefined : (page.next_cursor ?? undefined);
       } while (cursor && wanted.size > 0);
     } catch {
       signal.throwIfAborted();

@@ -83,7 +83,9 @@ export class ConversationReader {
       const range = { limit: pageSize, threadId, afterRevision: page.revision };
       const next = await this.#readPage(request, range, signal);
       for (const message of next.messages) changed.set(message.messageId, message);
-      Object.assign(page, next);
+      // A service that repeats itself would never come to the end.
+      const hasMoreAfter = next.hasMoreAfter && next.revision !== page.revision;
+      Object.assign(page, next, { hasMoreAfter });
     }
     const messages = [...changed.values()].toSorted((a, b) => a.sequence - b.sequence);
     return this.#project({ ...page, messages }, request, afterRevision, signal);
@@ -125,7 +127,7 @@ export class ConversationReader {
     return this.#read(path, spaceMessageSchema, signal);
   }
 
-  #readPage(
+  async #readPage(
     { spaceId }: ConversationAddress,
     range: { limit: number; threadId?: string; before?: number; afterRevision?: number },
     signal?: AbortSignal,
@@ -141,7 +143,10 @@ export class ConversationReader {
       if (answer) query.set('content_after', `${messageId}:${answer.knownLength}`);
     }
     const path = `${spaceConversationPath(spaceId)}/messages?${query}`;
-    return this.#read(path, spaceMessagesPageSchema, signal);
+    const page = await this.#read(path, spaceMessagesPageSchema, signal);
+    // Whoever looks for older messages would ask for those before an empty page again and again.
+    const isEnd = afterRevision === undefined && page.messages.length === 0;
+    return isEnd ? { ...page, hasMoreBefore: false } : page;
   }
 
   async #project(
