@@ -69,6 +69,8 @@ const maxFailedSteps = 50;
 /** Nobody is asked about these calls. Those that can wait for something, such as commands, may well be repeated. */
 const lookingTools = new Set(['Read', 'Glob', 'Grep']);
 const maxRepeatedLooks = 100;
+const repetitionHint =
+  'You have now made the same call three times, and nothing has changed. Use what it returned, and go on with the task.';
 /** A history below this share of the context window is not worth summarising, however large the tools are. */
 const minHistoryShare = 0.1;
 const minSummaryTokens = 2000;
@@ -146,6 +148,7 @@ export class AgentLoop {
         const look = isLook ? JSON.stringify([calls.map(({ input }) => input), contents]) : '';
         repeatedLooks = isLook && look === lastLook ? repeatedLooks + 1 : 0;
         if (repeatedLooks === maxRepeatedLooks) throw repeatedLooksFailure();
+        if (repeatedLooks === 2) await this.#appendSynthetic(run, asReminder(repetitionHint));
         lastLook = look;
         await run.join?.();
         continue;

@@ -78,10 +78,10 @@ test('a tool may be called by the last part of its name, and is known to all by 
 test('a built-in tool may be called as other programs name it', async () => {
   const server = await startModelServer([
     { calls: [{ name: 'list_dir', input: { path: '.' } }] },
-    { calls: [{ name: 'read_file', input: { path: 'offer.txt' } }] },
+    { calls: [{ name: 'read_file', input: { path: 'offer.txt', start_line: 1, end_line: 9 } }] },
     { calls: [{ name: 'write_file', input: { path: 'offer.txt', content: '47,000 EUR' } }] },
-    { calls: [{ name: 'run_command', input: { command: 'wc -c offer.txt' } }] },
-    { calls: [{ name: 'search_files', input: { pattern: '47' } }] },
+    { calls: [{ name: 'run_command', input: { cmd: 'wc -c offer.txt', cwd: '.' } }] },
+    { calls: [{ name: 'search_files', input: { path: '.', regex: '47', file_pattern: '*' } }] },
     { text: 'Done.' },
   ]);
   const session = await openSession(temporaryDirectory(), server.baseUrl);
@@ -93,6 +93,16 @@ test('a built-in tool may be called as other programs name it', async () => {
   const expected = ['offer.txt', '48,200 EUR', 'offer.txt', '10 offer.txt', 'offer.txt'];
   expect(results).toEqual(expected.map((text) => expect.stringContaining(text)));
   expect(results.join()).not.toContain('is_error');
+});
+
+test('a model that looks at the same file again and again is told so once', async () => {
+  const look = { calls: [{ name: 'Read', input: { file_path: 'offer.txt' } }] };
+  const server = await startModelServer([look, look, look, look, { text: 'Done.' }]);
+  const session = await openSession(temporaryDirectory(), server.baseUrl);
+  writeFileSync(path.join(session.cwd, 'offer.txt'), '48,200 EUR\n');
+  await session.turn('What does it cost?');
+  const hints = server.received.map(({ text }) => text.split('same call three times').length - 1);
+  expect(hints).toEqual([0, 0, 0, 1, 1]);
 });
 
 test.each([

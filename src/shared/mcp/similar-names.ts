@@ -17,6 +17,7 @@ const namesElsewhere: [string, RegExp][] = [
     'Bash',
     /^(?:shell|terminal|(?:run|execute)_?(?:shell_|terminal_|bash_)?(?:command|cmd|shell))$/,
   ],
+  ['Skill', /^(?:use|load|activate)_?skill$/],
 ];
 
 /**

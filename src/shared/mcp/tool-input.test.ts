@@ -34,6 +34,14 @@ test.each<[object, object]>([
     { file_path: 'a.txt', path: 'b.txt' },
   ],
   [{ encoding: 'utf8' }, { encoding: 'utf8' }],
+  [
+    { filePath: 'a.txt', encoding: 'utf8', start_line: 1 },
+    { file_path: 'a.txt', encoding: 'utf8', start_line: 1 },
+  ],
+  [
+    { path: 'a.txt', file: 'b.txt' },
+    { path: 'a.txt', file: 'b.txt' },
+  ],
 ])('reads the parameters of %j', (given, meant) => {
   const file = z.object({ file_path: z.string(), limit: z.number().optional() });
   expect(convertToolInput(z.toJSONSchema(file), given)).toEqual(meant);
@@ -59,6 +67,15 @@ test.each([
 test('reads the only parameter of a tool under any name', () => {
   const skill = z.toJSONSchema(z.object({ skill: z.string() }));
   expect(convertToolInput(skill, { name: 'xlsx' })).toEqual({ skill: 'xlsx' });
+});
+
+test('reads several parameters under other names, unless one could be meant twice', () => {
+  const text = z.string();
+  const edit = z.toJSONSchema(z.object({ file_path: text, old_string: text, new_string: text }));
+  const meant = { file_path: 'a.txt', old_string: '1', new_string: '2' };
+  expect(convertToolInput(edit, { path: 'a.txt', old_str: '1', newString: '2' })).toEqual(meant);
+  const unclear = { path: 'a.txt', string: '1' };
+  expect(convertToolInput(edit, unclear)).toEqual({ file_path: 'a.txt', string: '1' });
 });
 
 const name = { type: 'string' };

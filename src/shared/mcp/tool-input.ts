@@ -12,19 +12,43 @@ export function convertToolInput<Input>(schema: unknown, input: Input): Input {
 }
 
 /**
- * Gives a required parameter what was sent under a part of its name, such as "path" for "file_path", and the only parameter
- * of a tool what was sent under any name.
+ * Gives a required parameter what was sent under a part of its name, such as "path" or "filePath" for "file_path", and the
+ * only parameter of a tool what was sent under any name. Other parameters that the tool does not know make no difference.
  */
 function completeNames(schema: Schema, input: Schema): Schema {
   const { properties, required } = schema;
   if (!isRecord(properties) || !Array.isArray(required)) return input;
-  const missing = required.filter((name) => !Object.hasOwn(input, String(name))).map(String);
+  const missing = required.map(String).filter((name) => !Object.hasOwn(input, name));
   const unknown = Object.keys(input).filter((name) => !Object.hasOwn(properties, name));
-  const [name, given] = [missing[0], unknown[0]];
-  if (!name || !given || missing.length > 1 || unknown.length > 1) return input;
-  if (Object.keys(properties).length > 1 && !name.split('_').includes(given)) return input;
-  const { [given]: value, ...others } = input;
-  return { ...others, [name]: value };
+  const isOnly = Object.keys(properties).length === 1 && unknown.length === 1;
+  const pairs = missing.flatMap((name) =>
+    unknown.filter((given) => isOnly || isPart(given, name)).map((given) => ({ given, name })),
+  );
+  const isOf = (pair: { given: string; name: string }) => (other: typeof pair) =>
+    pair.given === other.given || pair.name === other.name;
+  const clear = pairs.filter((pair) => pairs.filter(isOf(pair)).length === 1);
+  const names = new Map(clear.map(({ given, name }) => [given, name]));
+  return Object.fromEntries(
+    Object.entries(input).map(([name, value]) => [names.get(name) ?? name, value]),
+  );
+}
+
+/** Maps words of other programs' parameters to ours. */
+const synonyms = new Map([
+  ['cmd', 'command'],
+  ['regex', 'pattern'],
+  ['str', 'string'],
+]);
+
+function isPart(given: string, name: string): boolean {
+  const [words, all] = [given, name].map((each) =>
+    each
+      .replaceAll(/(?<=[a-z])(?=[A-Z])/g, '_')
+      .toLowerCase()
+      .split('_')
+      .map((word) => synonyms.get(word) ?? word),
+  );
+  return words!.every((word) => all!.includes(word));
 }
 
 /** With one of these, a schema can allow more fields than it names. */
