@@ -216,12 +216,13 @@ test('tracked edits can be accepted or rejected in another program', async (cont
     'Pay within **30 days** of the invoice.[^1]',
     'Old clause.',
     '| Item | Price |\n|---|---|\n| A | 1 |\n| B | 2 |',
-    'Signed in Rome.',
+    'Up to £80,000.00 for each event.',
     '[^1]: Or 30 days later.',
   ];
   await run('create a.docx', contract.join('\n\n'));
   const edits = [
     { op: 'replace', find: '30 days', with: '14 working days', all: true },
+    { op: 'replace', find: '£80,000', with: '£25,000' },
     { op: 'insertLike', block: 2, text: 'New clause.' },
     { op: 'delete', block: 3 },
     { op: 'setCell', block: 4, row: 2, column: 2, text: '3' },
@@ -233,6 +234,7 @@ test('tracked edits can be accepted or rejected in another program', async (cont
   await run('edit a.docx --to tracked.docx --track Anna', edits);
   const shown = await run('read tracked.docx');
   expect(shown).toContain('Pay within {-30-}{+14+} {+working +}days of the invoice.');
+  expect(shown).toContain('Up to £{-80,000.00-}{+25,000.00+} for each event.');
   expect(shown).toContain('| {-B-} | {-2-} |\n| {+C+} | {+4+} |');
   expect(readParts('tracked.docx')['word/document.xml']).toMatch(
     /<w:ins w:id="\d+" w:author="Anna" w:date="\d{4}-\d\d-\d\dT\d\d:\d\d:\d\dZ">/,

@@ -1,5 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
-import { diffWordsWithSpace } from 'diff';
+import { diffArrays } from 'diff';
 import {
   build,
   child,
@@ -27,6 +27,10 @@ interface Known {
 }
 
 const holders = ['w:p', 'w:tr', 'w:r'];
+
+const words = new Intl.Segmenter(undefined, { granularity: 'word' });
+/** Keeps an amount such as "25,000.00" and a date in one piece. */
+const splitWords = (text: string) => Array.from(words.segment(text), ({ segment }) => segment);
 
 /**
  * Compares a document with what it was when this was created, and marks the differences as tracked changes. An edit needs
@@ -169,8 +173,9 @@ export class ChangeTracker {
     const { text: before } = known;
     const after = element.textContent ?? '';
     if (before === undefined || before === after) return [{ element }];
-    return diffWordsWithSpace(before, after).map(({ added, removed, value }) => {
-      const text = build(element, `<w:t xml:space="preserve">${escapeXml(value)}</w:t>`);
+    return diffArrays(splitWords(before), splitWords(after)).map(({ added, removed, value }) => {
+      const content = escapeXml(value.join(''));
+      const text = build(element, `<w:t xml:space="preserve">${content}</w:t>`);
       return { element: text, change: added ? 'ins' : removed ? 'del' : undefined };
     });
   }
