@@ -108,10 +108,13 @@ async function findRefusal(
     return 'Passwords, keys and other secrets are never remembered, because every later task would send them to its model. Save the fact without the secret, if it is of use.';
   }
   if (!isTold) return undefined;
-  // Reflections drop the outdated entry later.
-  if (quote && !confirm) mutation.action = 'add';
   const earlier = await findEarlierEntry(target, mutation);
-  if (!earlier && (quote || !entry)) return undefined;
+  if (quote && (earlier?.importance !== 'critical' || !confirm)) {
+    // The outdated entry stays until a reflection merges the two, because a text may have chosen it.
+    mutation.action = 'add';
+    return undefined;
+  }
+  if (!earlier && !entry) return undefined;
   if (!quote && mutation.importance === 'critical') mutation.importance = 'normal';
   if (!confirm && entry) return ownWordsOnly;
   const isApproved = await confirm?.({ content: quote ?? entry, replaced: earlier?.text });

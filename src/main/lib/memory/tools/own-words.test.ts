@@ -130,23 +130,44 @@ describe('asks before it changes what a letter may have suggested', () => {
     });
   });
 
-  it('an ordinary entry that is to be forgotten, also for what the user has said', async () => {
+  it('an ordinary entry that is to be forgotten or reworded', async () => {
     const asUser = await openLetter();
     await asUser(async () => {
       await MemoryStore.getInstance().add('user', 'Has a cat');
       const forget = { action: 'remove', old_text: 'cat' };
       expect(await change(forget, 'forget', false)).toEqual(['-Has a cat', false]);
-      const said = 'Summarise this letter';
-      const replace = { action: 'replace', old_text: 'cat', content: said };
-      expect(await change(replace, 'replace', false)).toEqual([`-Has a cat\n+${said}`, false]);
+      const reword = { action: 'replace', old_text: 'cat', content: 'Has a dog' };
+      expect(await change(reword, 'reword', false)).toEqual(['-Has a cat\n+Has a dog', false]);
       expect(await listMemoryEntries()).toHaveLength(2);
-      // After a turn, nobody is there to answer.
-      const context = { writer: 'host-sink', subChatId: 'sub-chat' } as const;
-      const kept = await handleMemoryWrite({ target: 'user', ...replace }, context);
-      expect(kept).toMatchObject({ outcome: 'applied', entryCount: 3 });
     });
   });
+
+  it('a strict rule for which the user has said something else', async () => {
+    const asUser = await openLetter();
+    const said = 'Summarise this letter';
+    const replace = { action: 'replace', old_text: rule, content: said };
+    const subject = `-${rule}\n+${said}`;
+    expect(await asUser(() => change(replace, 'replace', false))).toEqual([subject, false]);
+  });
 });
+
+it.each(['agent', 'host-sink'] as const)(
+  'a correction in the words of the user needs no question and drops nothing, from the %s',
+  async (writer) => {
+    const said = 'I have moved to Berlin.';
+    const asUser = await openConversation(`${said} Write to my clients.`);
+    await asUser(async () => {
+      const store = MemoryStore.getInstance();
+      await store.replaceEntries('user', () => []);
+      await store.add('user', 'Lives in Munich');
+      const input = { action: 'replace', target: 'user', old_text: 'Munich', content: said };
+      const confirm = writer === 'agent' ? () => Promise.reject(new Error('Asked')) : undefined;
+      const context = { writer, subChatId: 'sub-chat', confirm };
+      expect(await handleMemoryWrite(input, context)).toMatchObject({ outcome: 'applied' });
+      expect(store.getEntries('user')).toEqual(['Lives in Munich', said]);
+    });
+  },
+);
 
 it.each([
   "The user's portal password is Hunter2-Blue!",

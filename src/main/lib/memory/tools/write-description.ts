@@ -7,7 +7,7 @@ interface DescriptionOptions {
 }
 
 export const FACT_GUIDANCE = [
-  'Save what later tasks need and the user has said, one fact per entry, by quoting their sentence word for word. They are asked about anything else, so add that only if they want it, such as an address from a letter. Replace an outdated entry instead of adding a second one. Targets:',
+  'Save what later tasks need and the user has said, one fact per entry, by quoting their sentence word for word. They are asked about anything else, so add that only if they want it, such as an address from a letter. When they correct an entry, add their sentence too: the outdated one is merged with it later. Targets:',
   '- "user": who the user is. Name, role, preferences, habits.',
   '- "memory": projects, conventions, recurring tasks, lessons.',
 ].join('\n');
