@@ -24,7 +24,8 @@ export function toSheetName(name: string): string {
   const end = lastWord.length <= 12 ? lastWord : Array.from(lastWord).slice(-6).join('');
   const room = maxSheetName - 1 - end.length;
   const words = valid.slice(0, room + 1).replace(/\s\S*$/, '');
-  return `${cutText(words, room).trimEnd()}…${end}`;
+  const start = cutText(words, room).replace(/(?<![^\p{L}\p{N})])[^\p{L}\p{N})]+$/u, '');
+  return `${start}…${end}`;
 }
 
 /** Says what a sheet is called, if that is not the wanted name. */

@@ -654,7 +654,7 @@ test('a long name of a sheet is shortened, also where formulas, edits and charts
     { name: plain, rows: [['Next'], [`=${plain}!B9+${reference}+1`]] },
   ];
   expect(await run('create a.xlsx', { sheets })).toContain(
-    `The sheet "${north}" is called "Ann's sales by quarter,…North"`,
+    `The sheet "${north}" is called "Ann's sales by quarter…North"`,
   );
   const chart = { type: 'column', categories: 'A2:A2', values: [`${north}!A2:A2`], at: 'D1' };
   await run('edit a.xlsx', [
