@@ -138,8 +138,13 @@ async function readImage(file: string, size: number, { signal }: ToolCall): Prom
 
 type TextChunks = AsyncIterable<string> | Iterable<string>;
 
-function readChunks(file: string, { signal }: ToolCall): AsyncIterable<string> {
-  return createReadStream(file, { encoding: 'utf8', signal });
+/** Returns the text without a byte order mark, which a model would copy into its next call. */
+async function* readChunks(file: string, { signal }: ToolCall): AsyncIterable<string> {
+  const decoder = new TextDecoder();
+  for await (const bytes of createReadStream(file, { signal })) {
+    yield decoder.decode(bytes as Buffer, { stream: true });
+  }
+  yield decoder.decode();
 }
 
 /** Returns numbered lines, and reads no more of the text than it needs. */

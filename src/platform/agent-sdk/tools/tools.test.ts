@@ -240,6 +240,22 @@ test('does not damage text in another encoding, and replaces a link instead of f
   expect(() => statSync(outside)).toThrow('ENOENT');
 });
 
+test('Excel can tell the encoding of a CSV file, and the agent sees no difference', async () => {
+  const { cwd, run } = await openFiles();
+  const readMark = (name: string) => readFileSync(path.join(cwd, name)).indexOf('\uFEFF');
+  for (const [name, content, mark] of [
+    ['rooms.csv', 'Raum\nSüd', 0],
+    ['codes.csv', 'Code\nA1', -1],
+    ['notes.md', 'Süd', -1],
+  ] as const) {
+    await run('Write', { file_path: name, content });
+    expect(readMark(name)).toBe(mark);
+  }
+  expect(await run('Read', { file_path: 'rooms.csv' })).toMatch(/^1\tRaum\n2\tSüd/);
+  await run('Edit', { file_path: 'rooms.csv', old_string: 'Raum\n', new_string: 'Raum\nHof\n' });
+  expect(readFileSync(path.join(cwd, 'rooms.csv'), 'utf8')).toBe('\uFEFFRaum\nHof\nSüd');
+});
+
 test('reads long files in parts and shows images', async () => {
   const { cwd, run } = await openFiles();
   const lines = Array.from({ length: 3000 }, (_, index) => `line ${index + 1}`);

@@ -43,7 +43,7 @@ export function writeTools(files: FileAccess): Tool[] {
       const target = await files.resolveGuarded(file, 'write', call);
       const exists = await changes.run(target, async () => {
         const isThere = await checkExisting(target);
-        await replaceFile(target, restoreReminderTags(content));
+        await replaceFile(target, markCsv(file, restoreReminderTags(content)));
         await files.remember(target);
         return isThere;
       });
@@ -100,6 +100,12 @@ export function writeTools(files: FileAccess): Tool[] {
     },
   });
   return [write, edit];
+}
+
+/** Excel takes a CSV file without a byte order mark for one in the computer's old encoding, and shows "Süd" as "SÃ¼d". */
+function markCsv(file: string, content: string): string {
+  const isAmbiguous = /\.csv$/i.test(file) && /[^\0-\x7F]/.test(content);
+  return isAmbiguous ? content.replace(/^\uFEFF?/, '\uFEFF') : content;
 }
 
 /**
