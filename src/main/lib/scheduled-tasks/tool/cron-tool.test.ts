@@ -116,6 +116,14 @@ test('the agent adds, changes and removes a task that the user has seen', async 
   const model = { name: 'Model', value: onOwnServer.payload.model };
   expect(cards.at(-1)?.surfaceDetails.details).toContainEqual(model);
   expect(other).toEqual({ success: true, task: expect.anything() });
+  await call({ action: 'update', taskId: other.task.id, job: { enabled: false } });
+  // What a task may do does not matter when it ends.
+  expect(cards.at(-1)?.surfaceDetails).toEqual({
+    icon: 'clock',
+    title: 'Pause the scheduled task “Report”?',
+    subject: 'Write it',
+    details: [{ name: 'When', value: expect.any(String) }],
+  });
   await call({ action: 'remove', taskId: other.task.id });
 
   refusal = 'Not now';

@@ -34,7 +34,7 @@ import { type Schedule, scheduleSchema } from '#shared/scheduled-tasks/schedule.
 import type { CronService } from '../cron-service.ts';
 import { listScheduledTasks } from '../run-logs.ts';
 import { showTime } from '#shared/scheduled-tasks/show-time.ts';
-import { describeTask } from './describe-task.ts';
+import { describeEnd, describeTask } from './describe-task.ts';
 import { getCronCreationNotice, type PeakNoticeDeps } from './peak-hours.ts';
 
 export const cronToolName = 'nuvikwork_cron_manage_job';
@@ -211,13 +211,13 @@ async function handleLocal(input: Input, call: HostToolCall, deps: Deps): Promis
   const namespace = findCallerNamespace(call) ?? getCurrentSessionNamespace();
   const within = <Result>(work: () => Synchronous<Result>) => withSessionNamespace(namespace, work);
   const confirm: Confirm = (change, name, definition, previous) => {
-    const surfaceDetails = describeTask(t(changes[change], { name }), definition, {
-      taskDirectory: call.cwd,
-      previous,
-    });
+    const title = t(changes[change], { name });
+    const isEnding = change === 'pause' || change === 'remove';
+    const surfaceDetails = isEnding
+      ? describeEnd(title, definition)
+      : describeTask(title, definition, { taskDirectory: call.cwd, previous });
     // Whoever may read the owner's mail unasked is decided at the computer. To stop that is possible from anywhere.
-    const isWindowOnly =
-      definition.agreedAccess === 'full' && change !== 'pause' && change !== 'remove';
+    const isWindowOnly = definition.agreedAccess === 'full' && !isEnding;
     return deps.confirm(call, { toolName: cronToolName, input, surfaceDetails, isWindowOnly });
   };
   const reachable = within(() => listReachableTasks(call, service, deps));

@@ -27,6 +27,15 @@ export function describeTaskTime(schedule: Schedule | null): string {
   return describeSchedule(schedule, writer);
 }
 
+/** Shows which task no longer runs. What it may do does not matter then. */
+export function describeEnd(
+  title: string,
+  { schedule, payload }: Pick<UserTaskDefinition, 'schedule' | 'payload'>,
+): ApprovalDescription {
+  const details = [{ name: t('cron.form.when'), value: describeTaskTime(schedule) }];
+  return { icon: 'clock', title, subject: payload.message, details };
+}
+
 /** Shows a task as its form does: what it does, when, where, and what it may do unasked. */
 export function describeTask(
   title: string,
