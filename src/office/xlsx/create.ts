@@ -5,7 +5,7 @@ import type { Output } from '../common/command-line.ts';
 import { colors, estimateWidth, fonts } from '../common/theme.ts';
 import { OfficePackage } from '../ooxml/office-package.ts';
 import { attribute, stripControls } from '../ooxml/xml.ts';
-import { cellAddress, columnLetters, columnNumber, parseArea } from './address.ts';
+import { cellAddress, columnLetters, columnNumber, parseArea, quoteSheetName } from './address.ts';
 import { readCsv } from './csv.ts';
 import { chartFields, pictureFields } from './drawings.ts';
 import { editWorkbook, type Operation, setWidth } from './edit.ts';
@@ -85,6 +85,11 @@ export async function createWorkbook(plans: SheetPlan[], accent: string): Promis
   }
   const archive = new OfficePackage(Buffer.from(await draft.xlsx.writeBuffer()));
   const workbook = new Workbook(archive);
+  // These are the rows that each page repeats. The library does not double the quote in "Ann's costs".
+  for (const name of workbook.listNames()) {
+    const sheet = workbook.sheets[Number(attribute(name, 'localSheetId'))]!;
+    name.textContent = `${quoteSheetName(sheet.name)}!$1:$1`;
+  }
   const finish = () => {
     for (const [index, plan] of plans.entries()) {
       makeRoomForResults(workbook.sheets[index]!, plan);

@@ -16,6 +16,7 @@ import {
 import { addChart, addPicture, chartFields, pictureFields, refreshCharts } from './drawings.ts';
 import { type Entry, entrySchema, interpret, sheetNameSchema } from './entry.ts';
 import { moveFormula } from './formulas/tokens.ts';
+import { renameSheet } from './rewrite-formulas.ts';
 import type { Cell, Sheet } from './sheet.ts';
 import { shiftCells } from './shift-cells.ts';
 import { formatFields } from './styles.ts';
@@ -55,6 +56,7 @@ export const operationSchema = z.discriminatedUnion('op', [
   z.strictObject({ op: z.literal('insertColumns'), ...columnsFields }),
   z.strictObject({ op: z.literal('deleteColumns'), ...columnsFields }),
   z.strictObject({ op: z.literal('addSheet'), name: sheetNameSchema }),
+  z.strictObject({ op: z.literal('renameSheet'), sheet, name: sheetNameSchema }),
   z.strictObject({ op: z.literal('chart'), sheet, ...chartFields }),
   z.strictObject({ op: z.literal('picture'), sheet, ...pictureFields }),
 ]);
@@ -77,6 +79,7 @@ export async function editWorkbook(
 
 async function apply(workbook: Workbook, operation: Operation, accent: string): Promise<void> {
   if (operation.op === 'addSheet') return workbook.addSheet(operation.name);
+  if (operation.op === 'renameSheet') return renameSheet(workbook, operation.sheet, operation.name);
   const target = workbook.editSheet(operation.sheet);
   switch (operation.op) {
     case 'set':

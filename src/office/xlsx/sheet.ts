@@ -45,7 +45,7 @@ const newFormulas = new WeakSet<Element>();
 
 /** The cells of a worksheet. Every change is made to its XML at once. */
 export class Sheet {
-  readonly name: string;
+  name: string;
   readonly part: string;
   readonly root: Element;
   lastRow = 1;

@@ -2,13 +2,12 @@ import type { Element } from '@xmldom/xmldom';
 import { InputError } from '../common/input-error.ts';
 import { attribute, child, children, descendants, is, remove } from '../ooxml/xml.ts';
 import { cellAddress, columnLetters, formatArea, parseArea, sequence } from './address.ts';
-import { listCharts } from './drawings.ts';
 import { mapReferences, type Shift, shiftArea, type Token, tokenize } from './formulas/tokens.ts';
+import { rewriteFormulas } from './rewrite-formulas.ts';
 import type { Sheet } from './sheet.ts';
 import type { Workbook } from './workbook.ts';
 
 const maxReported = 5;
-const formulaElements = ['f', 'formula', 'formula1', 'formula2', 'xm:f'];
 
 /**
  * Inserts or deletes rows or columns, and moves everything that refers to what follows them. New ones look like the one
@@ -212,25 +211,9 @@ function reportSheetRanges(workbook: Workbook, name: string, shift: Shift): void
 }
 
 function shiftFormulas(workbook: Workbook, name: string, shift: Shift): void {
-  const rewrite = (formula: string, home = '') =>
+  rewriteFormulas(workbook, (formula, home = '') =>
     mapReferences(formula, (area, sheet = home) =>
       sheet.toLowerCase() === name.toLowerCase() ? shiftArea(area, shift) : area,
-    );
-  const update = (element: Element, home?: string) => {
-    const formula = rewrite(element.textContent ?? '', home);
-    if (formula !== element.textContent) element.textContent = formula;
-  };
-  for (const element of workbook.listNames()) update(element);
-  for (const sheet of workbook.sheets) {
-    const affected = sheet
-      .listCells()
-      .filter(({ formula }) => formula && rewrite(formula, sheet.name) !== formula);
-    if (affected.length > 0) sheet.makeExplicit();
-    for (const cell of affected) cell.isChanged = true;
-    for (const element of descendants(sheet.root, ...formulaElements)) update(element, sheet.name);
-    for (const chart of listCharts(workbook, sheet)) {
-      for (const element of descendants(chart, 'c:f')) update(element);
-    }
-    if (affected.length > 0) workbook.reload(sheet);
-  }
+    ),
+  );
 }

@@ -175,10 +175,27 @@ export class Workbook {
     return reloaded;
   }
 
-  addSheet(wanted: string): void {
+  /** Returns the name that a sheet can get. Throws if another one has it. */
+  #admitName(wanted: string, owner?: Sheet): string {
     const name = toSheetName(wanted);
-    if (this.findSheet(name)) throw new InputError(`The sheet "${name}" exists already.`);
+    const holder = this.findSheet(name);
+    if (holder && holder !== owner) throw new InputError(`The sheet "${name}" exists already.`);
     this.notes.push(...describeSheetName(wanted));
+    return name;
+  }
+
+  /** Changes only the name itself, and returns it as Excel accepts it. */
+  renameSheet(before: string, wanted: string): string {
+    const sheet = this.getSheet(before);
+    const name = this.#admitName(wanted, sheet);
+    const entry = this.#listEntries().find((each) => attribute(each, 'name') === sheet.name);
+    entry!.setAttribute('name', name);
+    sheet.name = name;
+    return name;
+  }
+
+  addSheet(wanted: string): void {
+    const name = this.#admitName(wanted);
     const xml =
       `<worksheet xmlns="${namespaces['']}"><sheetPr><pageSetUpPr fitToPage="1"/></sheetPr>` +
       '<dimension ref="A1"/><sheetFormatPr defaultRowHeight="15"/><sheetData/>' +

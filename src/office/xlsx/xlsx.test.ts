@@ -635,6 +635,37 @@ test('characters that Excel refuses in the name of a sheet are replaced, also wh
   expect(await run('edit a.xlsx', [add, set])).toContain('is called "Q1-"');
 });
 
+test('a sheet gets another name, also where formulas, names, links and charts use it', async (context) => {
+  const { run, readParts, changePart } = setUp(context);
+  const [before, after] = ["Cost of 'fairs' & ads", 'Cost of fairs, ads & travel 2026'];
+  const quoted = `'${before.replaceAll("'", "''")}'`;
+  const rows = [['Item'], [4], ['=A2*2']];
+  const formulas = [['Sum'], [`=${quoted}!A3+1`], [`=SUM(${quoted}!A:A)`]];
+  const area = `${quoted}!A2:A3`;
+  const chart = { type: 'column', categories: area, values: [area], at: 'D1' };
+  const sheets = [
+    { name: before, rows },
+    { name: 'Sum', rows: formulas, charts: [chart] },
+  ];
+  await run('create a.xlsx', { sheets });
+  const titles = `${quoted.replace('&', '&amp;')}!$1:$1</definedName>`;
+  expect(readParts('a.xlsx')['xl/workbook.xml']).toContain(titles);
+  changePart('a.xlsx', 'xl/worksheets/sheet2.xml', (xml) =>
+    xml.replace(
+      /(?=<pageMargins|<pageSetup|<drawing)/,
+      `<hyperlinks><hyperlink ref="A1" location="${quoted.replace('&', '&amp;')}!A1"/></hyperlinks>`,
+    ),
+  );
+  const rename = { op: 'renameSheet', sheet: before, name: after };
+  expect(await run('edit a.xlsx', [rename])).toContain('is called "Cost of fairs, ads…2026"');
+  const shown = await run('read a.xlsx --formulas');
+  expect(shown).toContain("='Cost of fairs, ads…2026'!A3+1");
+  expect(shown).toContain("=SUM('Cost of fairs, ads…2026'!A:A)");
+  expect(await run('read a.xlsx --sheet Sum')).toMatch(/2,9\n3,12/);
+  expect(Object.values(readParts('a.xlsx')).join()).not.toContain("fairs'");
+  await expect(run('edit a.xlsx', [{ ...rename, sheet: 'Sum' }])).rejects.toThrow('exists already');
+});
+
 test('a long name of a sheet is shortened, also where formulas, edits and charts use it', async (context) => {
   const { run, show, readParts } = setUp(context);
   const [north, south] = ['North', 'South'].map(
