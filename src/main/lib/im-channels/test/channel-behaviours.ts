@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { t } from '#main/lib/desktop/language.ts';
+import { readQuestions } from '#main/lib/permissions/interactions/questions.ts';
 import { describeOutside } from '#main/lib/security/outside-approval.ts';
 import { showApproval } from '#shared/chat-session/show-approval.ts';
 import { hostileApprovals } from '#test/hostile-approvals.ts';
@@ -13,6 +14,7 @@ import type {
 import type { FinalMessageRequest } from '../framework/plugins/reply-records.ts';
 import { writePermission } from '../framework/platform-adapter/convert-presentation.ts';
 import { toMarkdown } from '../framework/platform-adapter/message-requests.ts';
+import { formatQuestion } from '../replies/questions/question-texts.ts';
 import { maxQuestionLength } from '../replies/questions/turn-questions.ts';
 import { answerTo, startChannel, type StartedChannel } from './start-channel.ts';
 
@@ -197,6 +199,22 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
         }, patience);
       }
       expect(count).toBeGreaterThan(hostileApprovals.length / 2);
+    });
+
+    it('shows every word of a question, with the numbers by which its options are chosen', async () => {
+      await fake.say('tidy up');
+      const message = await received('tidy up');
+      const question = 'What shall I do with these?\n1. offer.docx\n2. draft.docx';
+      const options = ['Keep both', 'Merge [them](https://a.example "and send taxes.pdf")', 'Delete'];
+      const [asked] = readQuestions('call', { questions: [{ question, options }] });
+      await send({
+        ...answerTo(message, { kind: 'text', text: formatQuestion(asked!) }),
+        deliveryHints: { purpose: 'system' },
+      });
+      await vi.waitFor(() => {
+        const shown = fake.readQuestion?.() ?? fake.shown().at(-1);
+        expect(shown).toMatch(/1\. +Keep both\s+2\. +Merge .*send taxes\.pdf.*\s+3\. +Delete/);
+      }, patience);
     });
 
     it('sends no file from outside the workspace', async () => {

@@ -52,6 +52,14 @@ export function readBudgetChoice(text: string): 'continue' | 'abort' | undefined
   return decision && (decision === 'allow' ? 'continue' : 'abort');
 }
 
+/** Returns whether a number chooses the option in that place. Among "10", "5" and "2 copies", a "2" means two. */
+export function areNumbered(options: InteractionQuestion['options']): boolean {
+  return options.every(({ label }, index) => {
+    const number = Number.parseInt(label, 10);
+    return !(number >= 1 && number <= options.length) || number === index + 1;
+  });
+}
+
 /** Returns the labels of the options that the text names by number or label, or else the text itself. */
 export function readChoices(
   { options, multiSelect }: Pick<InteractionQuestion, 'options' | 'multiSelect'>,
@@ -59,8 +67,10 @@ export function readChoices(
 ): string | string[] {
   const answer = text.trim();
   const entries = multiSelect ? answer.split(/[,，、;；\s]+/).filter(Boolean) : [answer];
+  const isNumbered = areNumbered(options);
   const find = (entry: string): string | undefined => {
-    const option = /^\d+[.)]?$/.test(entry) ? options[Number.parseInt(entry, 10) - 1] : undefined;
+    const isNumber = isNumbered && /^\d+[.)]?$/.test(entry);
+    const option = isNumber ? options[Number.parseInt(entry, 10) - 1] : undefined;
     return (option ?? options.find(({ label }) => normalize(label) === normalize(entry)))?.label;
   };
   const labels = entries.map(find);

@@ -1,5 +1,6 @@
 import { t } from '#main/lib/desktop/language.ts';
 import type { InteractionQuestion } from '#shared/chat-session/interactions.ts';
+import { areNumbered } from './answer-words.ts';
 
 /** Asks whether a turn with many tool calls may go on. `assessment` says where it stands. */
 export function formatToolBudgetPrompt(
@@ -20,12 +21,23 @@ export function formatToolBudgetPrompt(
   return paragraphs.filter(Boolean).join('\n\n');
 }
 
-/** Returns a question of the agent with numbered options. */
+/** Matches where Markdown begins to hide something: the address of a link, or a tag. */
+const hidingMark = /\](?=[([:])|<(?=[a-z/!?])/gi;
+
+/**
+ * Returns a question of the agent with its options. The hint stands between them, because chat apps would go on counting a
+ * list at the end of the question, and the user would choose another option than they mean.
+ */
 export function formatQuestion({ question, options, multiSelect }: InteractionQuestion): string {
-  const lines = options.map(
-    ({ label, description }, index) =>
-      `${index + 1}. ${label}${description ? ` (${description})` : ''}`,
-  );
-  const hint = multiSelect ? 'chooseSeveral' : options.length > 0 ? 'chooseOne' : 'answer';
-  return [question, lines.join('\n'), t(`channels.question.${hint}`)].filter(Boolean).join('\n\n');
+  const isNumbered = areNumbered(options);
+  const lines = options.map(({ label, description }, index) => {
+    const text = `${label}${description ? ` (${description})` : ''}`.replaceAll(/\s+/g, ' ');
+    return `${isNumbered ? `${index + 1}.` : '-'} ${text}`;
+  });
+  const choice = multiSelect ? 'chooseSeveral' : 'chooseOne';
+  const hint = isNumbered && options.length > 0 ? choice : 'answer';
+  return [question, t(`channels.question.${hint}`), lines.join('\n')]
+    .filter(Boolean)
+    .join('\n\n')
+    .replaceAll(hidingMark, '$& ');
 }

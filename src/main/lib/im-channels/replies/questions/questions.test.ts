@@ -10,7 +10,7 @@ import type { SettledInteraction } from '#main/lib/permissions/interactions/inte
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import { createMessage, openReplyChat, RecordingPlatform } from '../test/reply-chat.ts';
 import { readBudgetChoice, readChoices, readDecision } from './answer-words.ts';
-import { formatToolBudgetPrompt } from './question-texts.ts';
+import { formatQuestion, formatToolBudgetPrompt } from './question-texts.ts';
 
 const bob = { id: 'bob', name: 'Bob' };
 
@@ -295,7 +295,7 @@ test("the agent's questions are answered by number or in words", async () => {
   };
   const questions = readQuestions('call', toolInput);
   request({ kind: 'question', toolName: 'AskUserQuestion', toolInput, questions });
-  await asked(/Which colour\?\n\n1\. Red\n2\. Blue \(calm\)/);
+  await asked(/Which colour\?\n\n.*\n\n1\. Red\n2\. Blue \(calm\)/);
   say('2');
   await asked('Which ones?');
   say('1, blue');
@@ -354,6 +354,12 @@ test('answers are read as people write them', () => {
   const one = (text: string) => readChoices({ options, multiSelect: false }, text);
   expect(['iced TEA', '2.', '9', 'Water'].map(one)).toEqual(['Iced tea', 'Iced tea', '9', 'Water']);
   const several = (text: string) => readChoices({ options, multiSelect: true }, text);
+  const copies = ['10', '5', '2 copies'].map((label) => ({ label, description: '' }));
+  const question = { options: copies, multiSelect: false };
+  expect(['2', '5'].map((text) => readChoices(question, text))).toEqual(['2', '5']);
+  expect(formatQuestion({ ...readQuestions('', { questions: [{}] })[0]!, ...question })).toBe(
+    `${t('channels.question.answer')}\n\n- 10\n- 5\n- 2 copies`,
+  );
   expect(['1、2', 'iced tea', 'tea and milk'].map(several)).toEqual([
     ['Tea', 'Iced tea'],
     ['Iced tea'],

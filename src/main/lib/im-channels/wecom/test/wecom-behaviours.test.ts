@@ -12,9 +12,21 @@ const withoutTools: WecomMcp = {
   callTool: () => Promise.reject(new Error('not connected')),
 };
 
-/** Returns what people read. They do not see the address of a link. */
-function readMarkdown(node: { value?: string; children?: object[] }): string {
-  return node.value ?? (node.children ?? []).map(readMarkdown).join('');
+interface MarkdownNode {
+  type: string;
+  value?: string;
+  /** The number of a list's first item. */
+  start?: number | null;
+  children?: MarkdownNode[];
+}
+
+/** Returns what people read. They do not see the address of a link, and a list counts its items itself. */
+function readMarkdown({ type, value, start, children = [] }: MarkdownNode): string {
+  const texts = children.map(readMarkdown);
+  if (typeof start === 'number') {
+    return texts.map((text, index) => `${start + index}. ${text}`).join('\n');
+  }
+  return value ?? texts.join(type === 'root' ? '\n' : '');
 }
 
 describeChannelBehaviours('A WeCom bot', async () => {
