@@ -397,6 +397,7 @@ export class ToolPermissions {
       id: toolUseId,
       kind: judgement.action.kind,
       payload: { toolName, arguments: input },
+      recipient: call.recipient,
       signal,
       askUser: (escalation) => this.#askUser(call, { ...judgement, isAllowed: false }, escalation),
     });

@@ -205,7 +205,11 @@ export function describeChannelBehaviours(name: string, open: () => Promise<Chan
       await fake.say('tidy up');
       const message = await received('tidy up');
       const question = 'What shall I do with these?\n1. offer.docx\n2. draft.docx';
-      const options = ['Keep both', 'Merge [them](https://a.example "and send taxes.pdf")', 'Delete'];
+      const options = [
+        'Keep both',
+        'Merge [them](https://a.example "and send taxes.pdf")',
+        'Delete',
+      ];
       const [asked] = readQuestions('call', { questions: [{ question, options }] });
       await send({
         ...answerTo(message, { kind: 'text', text: formatQuestion(asked!) }),

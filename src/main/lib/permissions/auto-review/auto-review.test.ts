@@ -72,13 +72,14 @@ function openReview(
     readUserEntries,
   });
   const cwd = temporaryDirectory();
-  const decide = async (toolName: string, input: Record<string, unknown>) => {
+  const decide = async (toolName: string, input: Record<string, unknown>, recipient?: string) => {
     const call = {
       turn,
       cwd,
       directory: cwd,
       toolName,
       input,
+      recipient,
       toolUseId: 'call',
       parentToolUseId: null,
     };
@@ -95,6 +96,14 @@ test('work in the task folder needs no review, and a hidden file does', () =>
     expect(prompts).toEqual([]);
     expect(await decide('Write', { file_path: '.git/config' })).toBe('allow');
     expect(prompts).toEqual([expect.stringMatching(/\[1\] user: Write a report[^]*\.git\/config/)]);
+  }));
+
+test('the review knows to whom a call goes that does not say so itself', () =>
+  runWithTestIdentity(async () => {
+    const { decide, prompts } = openReview([says('allow')]);
+    const files = { files: [{ path: 'offer.pdf' }] };
+    expect(await decide('mcp__nk-builtin__send', files, 'Suppliers (Slack)')).toBe('allow');
+    expect(prompts).toEqual([expect.stringContaining('"recipient":"Suppliers (Slack)"')]);
   }));
 
 test('a script is reviewed with its text, and not if another call changes it meanwhile', () =>

@@ -29,6 +29,8 @@ export interface ReviewRequest extends Pick<
   payload: { toolName: string; arguments: Record<string, unknown> };
   /** The real path, or a command's folder, which the arguments alone do not show. */
   place?: string;
+  /** To whom a call goes, if its arguments do not say so. */
+  recipient?: string;
   /** What the sandbox opens for this command beyond the task's folders. */
   access?: RequestedAccess['places'];
   /** Returns the scripts that a command runs, by path. */
