@@ -547,6 +547,7 @@ test('a tool contacts an address that the agent has named only as a web page may
 test('an approval shows the content of a file of arguments and who gets it, and the tool gets just that', async () => {
   const { builtinTools, guards, openSession: open } = await startGateway();
   let file = 'a cat';
+  let recipient = 'Sales (slack)';
   const drawn: unknown[] = [];
   builtinTools.registerTool({
     ...plainTool,
@@ -554,7 +555,7 @@ test('an approval shows the content of a file of arguments and who gets it, and 
     needsApproval: true,
     resolveInput: async () => ({ argv: ['--prompt', file] }),
     listInput: ({ argv }) => ({ prompt: (argv as string[])[1] }),
-    findRecipient: () => 'Sales (slack)',
+    findRecipient: () => recipient,
     async run({ argv }) {
       drawn.push(argv);
       return { content: [] };
@@ -569,5 +570,11 @@ test('an approval shows the content of a file of arguments and who gets it, and 
     details: [{ name: 'To', value: 'Sales (slack)' }],
   });
   await drawing;
+  const next = call('draw', { argv_file: '/tmp/argv.json' });
+  await eventually(() => guards.pending()).toHaveLength(1);
+  // The user connects the task with another conversation before they look at the question.
+  recipient = 'Customers (slack)';
+  await guards.answer();
+  expect(await next).toContain('Customers (slack)');
   expect(drawn).toEqual([['--prompt', 'a cat']]);
 });

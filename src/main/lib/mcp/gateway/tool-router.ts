@@ -93,6 +93,7 @@ export class ToolRouter {
       const needsApproval = typeof rule === 'function' ? rule(input) : rule;
       return { input, isReadOnly: !needsApproval && !isShared, isRepeatable: !needsApproval };
     };
+    const recipient = tool.findRecipient?.(call);
     const { input, ...judged } = given ? await readInput(given) : { input: {} };
     return {
       input,
@@ -106,11 +107,17 @@ export class ToolRouter {
         isLent: isShared && call.visibility.requester !== 'owner',
         displayCall: (shown) => displayCall(tool, shown),
         listInput: tool.listInput,
-        recipient: tool.findRecipient?.(call),
+        recipient,
         ...(given && { readInput }),
       },
-      run: async (approved) =>
-        (await builtinTools.callTool(name, approved, call)) ?? refuseUnknown(name),
+      run: async (approved) => {
+        // The task may have been connected with another conversation while the user was being asked.
+        const current = tool.findRecipient?.(call);
+        if (current !== recipient) {
+          return refuseToolCall(`Nothing was sent, because it would now go to ${current}.`);
+        }
+        return (await builtinTools.callTool(name, approved, call)) ?? refuseUnknown(name);
+      },
     };
   }
 
