@@ -101,6 +101,23 @@ test('a call that arrives twice is applied once, and a listener cannot fail a wr
     stop();
   }, 'replay'));
 
+test('only the entry that the user has seen is forgotten', () =>
+  runWithTestIdentity(async () => {
+    openTestDatabase();
+    const write = (action: string, more: object, confirm = async () => true) =>
+      handleMemoryWrite({ action, target: 'memory', ...more }, { writer: 'agent', confirm });
+    await write('add', { content: 'Ann gets drafts' });
+    const isForgotten = async (): Promise<boolean> => {
+      const content = 'Ann gets no contracts without a lawyer';
+      await write('replace', { old_text: 'Ann', content });
+      return true;
+    };
+    expect(await write('remove', { old_text: 'Ann' }, isForgotten)).toMatchObject({
+      outcome: 'rejected',
+    });
+    expect(await listMemoryEntries()).toHaveLength(1);
+  }, 'forgetful'));
+
 test('tasks that write daily notes at once keep each other’s, and only their own', () =>
   runWithTestIdentity(async () => {
     openTestDatabase();

@@ -118,6 +118,8 @@ async function findRefusal(
   if (!quote && mutation.importance === 'critical') mutation.importance = 'normal';
   if (!confirm && entry) return ownWordsOnly;
   const isApproved = await confirm?.({ content: quote ?? entry, replaced: earlier?.text });
+  // Another entry may hold the same words by now.
+  if (earlier) mutation.oldText = earlier.text;
   return isApproved ? undefined : 'The user has not agreed to this change.';
 }
 
