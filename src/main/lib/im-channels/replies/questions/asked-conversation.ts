@@ -52,3 +52,21 @@ export function mayAnswer(
 export function isAddressed({ conversationType, form }: InboundMessage): boolean {
   return form === 'mention' || (form === 'typed' && conversationType === 'direct');
 }
+
+/** Platforms shorten long quotations. */
+const comparedLength = 100;
+
+/** Returns whether the sender replies to another message than the request. A "yes" is meant for what it quotes. */
+export function repliesToOther(
+  { quotes = [] }: InboundMessage,
+  asked: AskedConversation | PermissionRequest,
+): boolean {
+  if (quotes.length === 0 || !('subject' in asked)) return false;
+  const start = toLetters(asked.subject || asked.title).slice(0, comparedLength);
+  return !quotes.some((quote) => toLetters(quote).includes(start));
+}
+
+/** Leaves out what platforms change in a quotation, such as the marks of code. */
+function toLetters(text: string): string {
+  return text.replaceAll(/[^\p{L}\p{N}]/gu, '');
+}

@@ -28,6 +28,7 @@ import {
   keyOf,
   mayAnswer,
   type PermissionRequest,
+  repliesToOther,
 } from './asked-conversation.ts';
 
 interface AnswerOptions {
@@ -147,10 +148,12 @@ export class ImPermissionBridge {
     if (!isAddressed(message) || !mayAnswer(conversation, [sender.id, sender.staffId]))
       return false;
     if (isAnswer?.(text) === false || (hasMore && text === '')) return false;
+    const isAllowed = readDecision(text) === 'allow';
+    if (isAllowed && repliesToOther(message, conversation)) return false;
     const { log, hasPendingRequest, readingTimeMs } = this.#deps;
     // It was meant for an earlier question, or for something that the agent has written before this one.
     const isEarlier = now - askedAt < readingTimeMs || now - delay < askedAt;
-    if (isEarlier && readDecision(text) === 'allow') {
+    if (isEarlier && isAllowed) {
       // After a change of the clock, only one answer is refused.
       this.#lags.set(channelId, lag);
       void this.sendMessage(conversation, t('channels.permission.tooSoon'));

@@ -204,6 +204,17 @@ test('in a group, neither talk among people nor a suggested reply answers the ag
   expect([settled.length, deliver(createMessage('yes'))]).toEqual([0, true]);
 });
 
+test('a "yes" to another message does not allow the request', async () => {
+  const { request, deliver, asked, settled } = await openAskingTurn();
+  request();
+  await asked('rm -r build');
+  const reply = (quote: string) =>
+    deliver(createMessage('yes', { quotes: [`[Quoted: ${quote}]`] }));
+  expect(reply('Shall I also print the report?')).toBe(false);
+  expect([settled.length, reply('Run a command rm -r `build`')]).toEqual([0, true]);
+  await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }]));
+});
+
 test('what only the window may answer is not asked in the conversation, and not answered there', async () => {
   const { request, say, asked, settled, platform, chat, approvals } = await openAskingTurn();
   const toolUseId = request({ kind: 'confirmation', approvals: { answeredBy: 'window' } });
