@@ -8,10 +8,7 @@ import {
 } from '#main/lib/chat-sessions/turn-events/agent-turn-event-stream.ts';
 import { type ChatWorkspaces, chatWorkspaces } from '#main/lib/data/workspaces/chat-workspaces.ts';
 import { createCategoryLogger } from '#main/lib/logging/logger.ts';
-import {
-  type DefaultRuntimeInteractionCoordinator,
-  runtimeInteractionCoordinator,
-} from '#main/lib/permissions/interactions/interaction-coordinator.ts';
+import { runtimeInteractionCoordinator } from '#main/lib/permissions/interactions/interaction-coordinator.ts';
 import { respondWithSensitiveCheck } from '#main/lib/security/typed-replies.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
 import { errorMessage } from '#shared/errors.ts';
@@ -47,7 +44,7 @@ interface Deps {
 export interface ReplyEnvironment {
   getChatSessions: () => Pick<ChatSessions, 'sessions' | 'extensions' | 'queue'>;
   turnEvents: Pick<AgentTurnEventStream, 'subscribe'>;
-  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'onChanged' | 'onSettled' | 'snapshot'>;
+  interactions: ConstructorParameters<typeof TurnQuestions>[0]['interactions'];
   approvals: ReplyApprovals;
   assessBudget: typeof assessOpenToolBudget;
   /** Fires with the id of a channel whose status has changed. */

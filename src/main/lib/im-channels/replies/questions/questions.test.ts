@@ -320,6 +320,22 @@ test("the agent's questions are answered by number or in words", async () => {
   });
 });
 
+test('once the user has begun to answer, the recommended answers are not taken in their place', async () => {
+  const { request, say, asked, chat, interactions } = await openAskingTurn();
+  const options = ['Keep', 'Delete (recommended)'];
+  const toolInput = {
+    questions: ['The drafts?', 'The letters?'].map((question) => ({ question, options })),
+  };
+  const questions = readQuestions('call', toolInput);
+  request({ kind: 'question', toolName: 'AskUserQuestion', toolInput, questions });
+  const countdown = () => chat.asUser(() => interactions.snapshot()[0]?.autoSelectDeadlineAt);
+  await asked('drafts');
+  expect(countdown()).toBeGreaterThan(Date.now());
+  say('1');
+  await asked('letters');
+  expect(countdown()).toBeUndefined();
+});
+
 test('a long turn goes on only if the asker wants it, and can be stopped', async () => {
   const { request, say, asked, settled, chat, platform } = await openAskingTurn();
   const budget = { limit: 200, recentTools: ['Bash', 'Read'] };

@@ -29,7 +29,10 @@ interface Deps {
   bridge: ImPermissionBridge;
   dispatcher: Pick<ReplyDispatcher, 'getWatch' | 'sendStandaloneNotice'>;
   live: Pick<LiveReplies, 'continueBelow'>;
-  interactions: Pick<DefaultRuntimeInteractionCoordinator, 'onChanged' | 'onSettled' | 'snapshot'>;
+  interactions: Pick<
+    DefaultRuntimeInteractionCoordinator,
+    'disableQuestionAutoSelect' | 'onChanged' | 'onSettled' | 'snapshot'
+  >;
   approvals: ReplyApprovals;
   /** Says in a few sentences how a turn with many tool calls gets on, or returns "". */
   assessBudget: typeof assessOpenToolBudget;
@@ -160,7 +163,7 @@ export class TurnQuestions {
     conversation: AskedConversation,
     { questions = [], toolInput }: PendingInteraction,
   ): Promise<void> {
-    const { bridge, approvals } = this.#deps;
+    const { bridge, approvals, interactions } = this.#deps;
     const { toolUseId, channelId } = conversation;
     const answers: Record<string, string | string[]> = {};
     for (const question of questions) {
@@ -170,6 +173,8 @@ export class TurnQuestions {
         question.question,
       );
       if (answer === undefined) return;
+      // The recommended answers would also replace this one.
+      interactions.disableQuestionAutoSelect(toolUseId);
       const choices = answer.text ? readChoices(question, answer.text) : [];
       const material = await this.#readMaterial(conversation, answer, question.question);
       answers[question.responseKey] = material ? [choices, material].flat() : choices;

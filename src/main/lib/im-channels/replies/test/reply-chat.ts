@@ -130,7 +130,7 @@ export async function openReplyChat(
   const { chat = await createTestChat(), state = new Map<string, unknown>() } = restarted ?? {};
   const interactions = new DefaultRuntimeInteractionCoordinator({
     windows: { broadcastToAllWindows: () => {} },
-    isRecommendedAutoSelectEnabled: () => false,
+    isRecommendedAutoSelectEnabled: () => true,
     log: silentLogger,
   });
   const confirmations = new ToolConfirmationRegistry();
