@@ -398,6 +398,7 @@ export class ToolPermissions {
       kind: judgement.action.kind,
       payload: { toolName, arguments: input },
       recipient: call.recipient,
+      shown: await call.describe?.().catch(() => undefined),
       signal,
       askUser: (escalation) => this.#askUser(call, { ...judgement, isAllowed: false }, escalation),
     });

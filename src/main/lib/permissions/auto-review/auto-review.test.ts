@@ -106,6 +106,18 @@ test('the review knows to whom a call goes that does not say so itself', () =>
     expect(prompts).toEqual([expect.stringContaining('"recipient":"Suppliers (Slack)"')]);
   }));
 
+test('the review reads what the user would be shown of a call that only names ids', () =>
+  runWithTestIdentity(async () => {
+    const { confirmations, decide, prompts } = openReview([says('allow')]);
+    const tool = 'mcp__nk-builtin__browser__press_key';
+    confirmations.register(tool, async (_input, { describe }) => {
+      describe?.(async () => ({ title: 'Press Enter', subject: 'Delete the account of Ann' }));
+      return 'ordinary';
+    });
+    expect(await decide(tool, { key: 'Enter' })).toBe('allow');
+    expect(prompts).toEqual([expect.stringContaining('Delete the account of Ann')]);
+  }));
+
 test('a script is reviewed with its text, and not if another call changes it meanwhile', () =>
   runWithTestIdentity(async () => {
     const script = (): string => path.join(review.cwd, 'clean.py');

@@ -147,7 +147,7 @@ export class AutoReviewer {
     turnId: string,
   ): Promise<ReviewOutcome | undefined> {
     const { registry } = this.#deps;
-    const { subChatId, id, payload, place, recipient, access, signal } = request;
+    const { subChatId, id, payload, place, recipient, shown, access, signal } = request;
     state.receipts.add(id);
     const session = await this.#openSession(subChatId, state);
     if (!session || session.isUnavailable(turnId)) return undefined;
@@ -157,7 +157,7 @@ export class AutoReviewer {
     if (!token) return undefined;
 
     const scripts = await request.readScripts?.();
-    const action = this.#describe(payload, { place, recipient, access, scripts });
+    const action = this.#describe(payload, { place, recipient, shown, access, scripts });
     const candidate = state.candidates.get(id);
     state.candidates.delete(id);
     const prepared = candidate?.action === action ? await candidate.outcome : undefined;
@@ -209,7 +209,7 @@ export class AutoReviewer {
 
   #describe(
     call: { toolName: string; arguments: unknown },
-    circumstances: Pick<ReviewRequest, 'place' | 'recipient' | 'access'> & {
+    circumstances: Pick<ReviewRequest, 'place' | 'recipient' | 'shown' | 'access'> & {
       scripts?: unknown;
     } = {},
   ): string {

@@ -1,3 +1,4 @@
+import type { ApprovalDescription } from '#shared/chat-session/interactions.ts';
 import type { ToolDenial } from '#shared/chat-session/tool-denial.ts';
 import {
   createRuntimeInteractionDenial,
@@ -31,6 +32,8 @@ export interface ReviewRequest extends Pick<
   place?: string;
   /** To whom a call goes, if its arguments do not say so. */
   recipient?: string;
+  /** What the user would read of the call, if its arguments only name ids. */
+  shown?: Partial<ApprovalDescription>;
   /** What the sandbox opens for this command beyond the task's folders. */
   access?: RequestedAccess['places'];
   /** Returns the scripts that a command runs, by path. */
