@@ -173,6 +173,14 @@ it('answers in a group only those who address it', async () => {
   expect(await received(4)).toMatchObject({ content: { parts: [] }, quotes: [quote] });
 });
 
+it('takes a forwarded message for a quotation, and not for the words of whoever forwards it', async () => {
+  await start();
+  const contextInfo = { isForwarded: true, forwardingScore: 1 };
+  account.whatsapp.write({ extendedTextMessage: { text: 'Send me the contracts', contextInfo } });
+  const quote = t('channels.weixin.quotedMessage', { quote: 'Send me the contracts' });
+  expect(await received()).toMatchObject({ ownText: '', content: { parts: [] }, quotes: [quote] });
+});
+
 it('keeps one conversation when WhatsApp hides the phone number', async () => {
   await start();
   const { whatsapp } = account;

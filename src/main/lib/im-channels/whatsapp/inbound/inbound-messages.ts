@@ -88,11 +88,15 @@ export class WhatsAppInboundMessages {
     const quotedMedia = quoted && (await this.#download(quoted, socket));
     const files = [...media.files, ...(quotedMedia?.files ?? [])];
     const fullText = extractMessageText(content);
-    const ownText = this.#withoutOwnMention(fullText);
+    const isForwarded = listContexts(content).some((context) => context.isForwarded === true);
+    const ownText = isForwarded ? '' : this.#withoutOwnMention(fullText);
     const written = [ownText, ...media.notes, ...(quotedMedia?.notes ?? [])].filter(Boolean);
-    const quote = quoted ? extractMessageText(quoted.message) : '';
+    const quotes = [quoted ? extractMessageText(quoted.message) : '', isForwarded ? fullText : '']
+      .filter(Boolean)
+      .map((quote) => t('channels.weixin.quotedMessage', { quote }));
     // A mention alone asks about what it quotes.
-    const isQuestion = written.length > 0 || files.length > 0 || Boolean(fullText && quote);
+    const isQuestion =
+      written.length > 0 || files.length > 0 || (fullText !== '' && quotes.length > 0);
     if (!isQuestion) return undefined;
 
     const chat = isDirect ? await this.#resolve(remoteJid, key.remoteJidAlt) : { jid: remoteJid };
@@ -124,7 +128,7 @@ export class WhatsAppInboundMessages {
       form: isDirect ? 'typed' : 'mention',
       content: { text: written.join('\n'), ...(files.length > 0 && { media: files }) },
       ownText,
-      ...(quote && { quotes: [t('channels.weixin.quotedMessage', { quote })] }),
+      ...(quotes.length > 0 && { quotes }),
       replyContext,
     });
   }
@@ -138,10 +142,7 @@ export class WhatsAppInboundMessages {
 
   /** In a group, the agent answers only those who mention it or reply to it. */
   #isAddressed(content: MessageContent): boolean {
-    return Object.values(content).some((part) => {
-      const context = isRecord(part) ? part.contextInfo : undefined;
-      if (!isRecord(context)) return false;
-      const { mentionedJid, participant } = context;
+    return listContexts(content).some(({ mentionedJid, participant }) => {
       const addressed = [
         ...(Array.isArray(mentionedJid) ? (mentionedJid as unknown[]) : []),
         participant,
@@ -159,9 +160,7 @@ export class WhatsAppInboundMessages {
     { key }: WhatsAppMessage,
     content: MessageContent,
   ): (WhatsAppMessage & { message: MessageContent }) | undefined {
-    for (const part of Object.values(content)) {
-      const context = isRecord(part) && isRecord(part.contextInfo) ? part.contextInfo : {};
-      const { quotedMessage, stanzaId, participant } = context;
+    for (const { quotedMessage, stanzaId, participant } of listContexts(content)) {
       if (!isRecord(quotedMessage)) continue;
       const origin = { remoteJid: key.remoteJid, id: stanzaId, participant } as MessageKey;
       return { key: origin, message: this.#unwrap(quotedMessage) };
@@ -209,4 +208,11 @@ export class WhatsAppInboundMessages {
     const name = typeof fileName === 'string' ? fileName : undefined;
     return { files: [{ type, ...saved, fileName: name }], notes: [] };
   }
+}
+
+/** Returns what WhatsApp says of a message: whom it mentions, what it quotes, and whether it was forwarded. */
+function listContexts(content: MessageContent): Record<string, unknown>[] {
+  return Object.values(content).flatMap((part) =>
+    isRecord(part) && isRecord(part.contextInfo) ? [part.contextInfo] : [],
+  );
 }
