@@ -60,6 +60,14 @@ it('answers in threads, where it then needs no mention', async () => {
   expect(parts).toEqual([{ kind: 'text', text: 'no' }]);
 });
 
+it('says in which thread of a direct conversation a message stands', async () => {
+  const thread = await slack.say('ann', 'hello');
+  await slack.say('ann', 'yes', { thread });
+  const [first, second] = [await received(2), channel.received[0]];
+  expect([first.thread, second?.thread]).toEqual([thread, undefined]);
+  expect(first.conversation.id).toBe(second?.conversation.id);
+});
+
 it('takes a thread that went on while the application was away', async () => {
   await channel.stop();
   const options = { channel: 'general' };

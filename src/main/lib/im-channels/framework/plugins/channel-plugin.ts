@@ -61,6 +61,8 @@ export interface PermissionCard {
   /** The platform's id of the card. Presses on its buttons name this id. */
   outTrackId: string;
   activityId?: string;
+  /** The message in whose thread the card stands. */
+  thread?: string;
   [platformField: string]: unknown;
 }
 

@@ -16,7 +16,7 @@ export function createChannelInboundEnvelope(
   acknowledgement?: unknown,
 ): ChannelInboundEnvelope {
   const { channelId, messageId, timestamp, sender, form, content, ownText, quotes } = message;
-  const { mentions, context, commandPrefix } = message;
+  const { mentions, context, commandPrefix, thread } = message;
   const { conversationId, conversationType, conversationName: name, replyContext } = message;
   return {
     channelId,
@@ -31,6 +31,7 @@ export function createChannelInboundEnvelope(
     ownText,
     commandPrefix,
     quotes,
+    thread,
     replyTarget: { channelId, conversationId, conversationType, opaqueRoute: replyContext },
     mentions,
     context,
@@ -42,7 +43,7 @@ export function createChannelInboundEnvelope(
 /** Flattens an envelope into the message that the later steps read. */
 export function toInboundMessage(envelope: ChannelInboundEnvelope): InboundMessage {
   const { channelId, messageId, timestamp, conversation, sender, replyTarget } = envelope;
-  const { form, ownText, commandPrefix, quotes, mentions, context } = envelope;
+  const { form, ownText, commandPrefix, quotes, thread, mentions, context } = envelope;
   return {
     channelId,
     conversationId: conversation.id,
@@ -54,6 +55,7 @@ export function toInboundMessage(envelope: ChannelInboundEnvelope): InboundMessa
     ownText,
     commandPrefix,
     quotes,
+    thread,
     messageId,
     timestamp,
     replyContext: isRecord(replyTarget.opaqueRoute) ? replyTarget.opaqueRoute : undefined,

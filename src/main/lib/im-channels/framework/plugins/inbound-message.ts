@@ -60,6 +60,8 @@ export interface InboundMessage {
   commandPrefix?: string;
   /** The messages that the sender quotes or forwards. They can be the words of anybody. */
   quotes?: readonly string[];
+  /** The message in whose thread this one stands, if the threads are no conversations of their own. */
+  thread?: string;
   messageId: string;
   /** In milliseconds. */
   timestamp: number;
@@ -81,6 +83,7 @@ export interface ChannelInboundEnvelope {
   ownText?: string;
   commandPrefix?: string;
   quotes?: readonly string[];
+  thread?: string;
   replyTarget: ReplyTarget;
   mentions?: InboundMention[];
   context?: Record<string, unknown>;

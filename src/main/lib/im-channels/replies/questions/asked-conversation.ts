@@ -1,5 +1,6 @@
 import type { OutsideApproval } from '#main/lib/security/outside-approval.ts';
 import type { ConversationType } from '#shared/im-channels/channels.ts';
+import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
 import type { InboundMessage } from '../../framework/plugins/inbound-message.ts';
 import type { ReplyContext } from '../../framework/plugins/reply-records.ts';
 
@@ -58,9 +59,11 @@ const comparedLength = 100;
 
 /** Returns whether the sender replies to another message than the request. A "yes" is meant for what it quotes. */
 export function repliesToOther(
-  { quotes = [] }: InboundMessage,
+  { quotes = [], thread }: InboundMessage,
   asked: AskedConversation | PermissionRequest,
+  card: PermissionCard | undefined,
 ): boolean {
+  if (card && thread !== undefined && ![card.activityId, card.thread].includes(thread)) return true;
   if (quotes.length === 0 || !('subject' in asked)) return false;
   const start = toLetters(asked.subject || asked.title).slice(0, comparedLength);
   return !quotes.some((quote) => toLetters(quote).includes(start));

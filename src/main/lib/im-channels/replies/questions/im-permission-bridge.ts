@@ -149,7 +149,8 @@ export class ImPermissionBridge {
       return false;
     if (isAnswer?.(text) === false || (hasMore && text === '')) return false;
     const isAllowed = readDecision(text) === 'allow';
-    if (isAllowed && repliesToOther(message, conversation)) return false;
+    const card = findPermissionCardDelivery(channelId, conversation.toolUseId);
+    if (isAllowed && repliesToOther(message, conversation, card)) return false;
     const { log, hasPendingRequest, readingTimeMs } = this.#deps;
     // It was meant for an earlier question, or for something that the agent has written before this one.
     const isEarlier = now - askedAt < readingTimeMs || now - delay < askedAt;

@@ -215,6 +215,17 @@ test('a "yes" to another message does not allow the request', async () => {
   await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }]));
 });
 
+test('a "yes" in the thread of another message does not allow the request', async () => {
+  const platform = new RecordingPlatform({ content: cardContent });
+  const { request, deliver, asked, settled } = await openAskingTurn(platform);
+  const card = `message:${request()}`;
+  await asked('permission');
+  const reply = (thread: string) => deliver(createMessage('yes', { thread }));
+  expect([reply('message:earlier'), settled.length]).toEqual([false, 0]);
+  await vi.waitFor(() => expect(reply(card)).toBe(true));
+  await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }]));
+});
+
 test('what only the window may answer is not asked in the conversation, and not answered there', async () => {
   const { request, say, asked, settled, platform, chat, approvals } = await openAskingTurn();
   const toolUseId = request({ kind: 'confirmation', approvals: { answeredBy: 'window' } });

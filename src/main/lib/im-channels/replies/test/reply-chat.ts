@@ -80,7 +80,8 @@ export class RecordingPlatform {
     const { channelId } = target;
     if (presentation.kind === 'permission') {
       const { requestId } = presentation;
-      registerPermissionCardDelivery(channelId, requestId, { outTrackId: `card:${requestId}` });
+      const card = { outTrackId: `card:${requestId}`, activityId: `message:${requestId}` };
+      registerPermissionCardDelivery(channelId, requestId, card);
     }
     return sentOutcome([{ channelId, platformMessageId: '1', timestamp: 1 }]);
   }

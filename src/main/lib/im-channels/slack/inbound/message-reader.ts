@@ -70,6 +70,7 @@ export class SlackMessageReader {
       content: toContent(text, files),
       ownText: text,
       ...(quotes.length > 0 && { quotes }),
+      ...(!isThreaded(message) && { thread: message.thread_ts }),
       messageId: toMessageId(message),
       timestamp: Math.round(Number(ts) * 1000) || Date.now(),
       replyContext,

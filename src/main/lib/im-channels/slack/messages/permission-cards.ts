@@ -71,7 +71,7 @@ export class SlackPermissionCards {
     const outTrackId = cardIdOf(channel, ts);
     const { conversationId } = request;
     this.#open.set(outTrackId, { channel, ts, conversationId, question, text });
-    return { outTrackId, activityId: ts };
+    return { outTrackId, activityId: ts, thread: threadTs };
   }
 
   getConversationId(cardId: string): string | undefined {
