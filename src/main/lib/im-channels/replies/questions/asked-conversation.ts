@@ -1,3 +1,4 @@
+import { t } from '#main/lib/desktop/language.ts';
 import type { OutsideApproval } from '#main/lib/security/outside-approval.ts';
 import type { ConversationType } from '#shared/im-channels/channels.ts';
 import type { PermissionCard } from '../../framework/plugins/channel-plugin.ts';
@@ -65,8 +66,11 @@ export function repliesToOther(
 ): boolean {
   if (card && thread !== undefined && ![card.activityId, card.thread].includes(thread)) return true;
   if (quotes.length === 0 || !('subject' in asked)) return false;
-  const start = toLetters(asked.subject || asked.title).slice(0, comparedLength);
-  return !quotes.some((quote) => toLetters(quote).includes(start));
+  // The notice asks for the same answer again.
+  const meant = [asked.subject || asked.title, t('channels.permission.tooSoon')].map((text) =>
+    toLetters(text).slice(0, comparedLength),
+  );
+  return !quotes.some((quote) => meant.some((text) => toLetters(quote).includes(text)));
 }
 
 /** Leaves out what platforms change in a quotation, such as the marks of code. */

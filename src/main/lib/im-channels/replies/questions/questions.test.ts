@@ -213,6 +213,10 @@ test('a "yes" to another message does not allow the request', async () => {
   expect(reply('Shall I also print the report?')).toBe(false);
   expect([settled.length, reply('Run a command rm -r `build`')]).toEqual([0, true]);
   await vi.waitFor(() => expect(settled).toMatchObject([{ approved: true }]));
+  request({ surfaceDetails: { title: 'Run a command', subject: 'make ~/site' } });
+  await asked(/make ~\/site/);
+  expect(reply('Run a command rm -r build')).toBe(false);
+  expect(reply(t('channels.permission.tooSoon'))).toBe(true);
 });
 
 test('a "yes" in the thread of another message does not allow the request', async () => {
