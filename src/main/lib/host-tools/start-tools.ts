@@ -7,6 +7,8 @@ import { createCategoryLogger } from '#main/lib/logging/logger.ts';
 import { getNetworkRuntime } from '#main/lib/network/network-runtime.ts';
 import { runProgram } from '#main/lib/system/run-program.ts';
 import { type Dispose, disposeAll } from '#shared/async/disposable.ts';
+import { toolConfirmationRegistry } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
+import { builtinToolPrefix } from '#shared/mcp/tool-names.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { canSearchWeb, getAgentServices } from './agent-services/agent-services.ts';
 import { PackageCache } from './environment-packages/package-cache.ts';
@@ -19,7 +21,11 @@ import { createShowLinkTool } from './present-files/show-link-tool.ts';
 import { type BuiltinTool, BuiltinToolRegistry } from './registry/builtin-tool-registry.ts';
 import { createTrash } from './safe-delete/trash.ts';
 import { buildShellEnvironment } from './shell/shell-environment.ts';
-import { createSkillManageTool } from './skill-manage/skill-manage-tool.ts';
+import {
+  createSkillConfirmation,
+  createSkillManageTool,
+  skillManageToolName,
+} from './skill-manage/skill-manage-tool.ts';
 import { createSignedSkillTool } from './skill-scripts/signed-skill-tool.ts';
 import { createVmInfoTool, vmAddresses } from './vm/vm-info-tool.ts';
 import { buildWebSearchToolDefinitions } from './web-search/web-search-tool.ts';
@@ -38,7 +44,14 @@ export function startSkillTrash(): Dispose {
 /** Offers the tools of this area until disposed, each while the service that it needs is there. */
 export function startAgentTools(): Dispose {
   const registry = BuiltinToolRegistry.getInstance();
+  const skillConfirmation = builtinToolPrefix + skillManageToolName;
+  toolConfirmationRegistry.register(
+    skillConfirmation,
+    createSkillConfirmation({ files: getSkillFiles() }),
+    { allowsParallelCalls: true },
+  );
   const disposals = [
+    () => toolConfirmationRegistry.unregister(skillConfirmation),
     ...createTools(getSkillFiles()).map((tool) => registry.registerTool(tool)),
     getAgentServices().onChanged(() => registry.announceVisibilityChange()),
     AppProfile.onRuntimeChange(() => registry.announceVisibilityChange()),

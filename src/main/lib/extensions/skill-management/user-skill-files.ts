@@ -9,6 +9,7 @@ import { validateFolderName } from '#shared/skills/skill-records.ts';
 import {
   parseSkillMdStrict,
   readNamedSkillMd,
+  type SkillDocument,
   skillDocumentPath,
 } from '../skills/skill-document.ts';
 import type { SkillService } from './skill-service.ts';
@@ -58,12 +59,12 @@ export class UserSkillFiles {
     }
   }
 
-  /** Returns the frontmatter that an update has to keep, such as the user's switch. */
-  async readFrontmatter(name: string): Promise<Record<string, unknown>> {
+  /** Returns what an update replaces, and the frontmatter that it has to keep, such as the user's switch. */
+  async readDocument(name: string): Promise<SkillDocument | undefined> {
     try {
-      return (await readNamedSkillMd(skillDocumentPath(this.#folderOf(name))))?.data ?? {};
+      return await readNamedSkillMd(skillDocumentPath(this.#folderOf(name)));
     } catch (error) {
-      if (errorCode(error) === 'ENOENT') return {};
+      if (errorCode(error) === 'ENOENT') return undefined;
       throw error;
     }
   }

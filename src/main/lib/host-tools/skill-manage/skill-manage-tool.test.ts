@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, symlinkSync } from 'node:fs';
 import path from 'node:path';
-import { expect, it, onTestFinished } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import type { ToolConfirmationHandler } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import { callTool } from '#main/lib/host-tools/test/plain-tool.ts';
 import { installLocalIdentitySource, runWithChatIdentityScope } from '#main/auth/identity/scope.ts';
 import { UserSkillFiles } from '#main/lib/extensions/skill-management/user-skill-files.ts';
@@ -12,7 +13,7 @@ import { createTranslator, type TextKey } from '#shared/locale/translate.ts';
 import type { HostToolCall } from '../registry/host-tool-call.ts';
 import { displayCall } from '../registry/tool-declaration.ts';
 import { firstText } from '../registry/tool-results.ts';
-import { createSkillManageTool } from './skill-manage-tool.ts';
+import { createSkillConfirmation, createSkillManageTool } from './skill-manage-tool.ts';
 
 const scope = { identityKey: 'user', identityVersion: 1, activationId: 'first' };
 
@@ -60,6 +61,19 @@ it('creates, updates and deletes a skill, even without a system trash', async ()
   expect(await run('delete', 'weekly')).toContain('has been moved to Trash.');
   expect(readdirSync(path.join(root, '.trash'))).toEqual(['devizovev-skill-weekly-5']);
   expect(await run('delete', 'weekly')).toBe('Skill "weekly" not found.');
+});
+
+it('shows what an update takes out of the skill', async () => {
+  const { files, run } = setUp();
+  await run('create', 'weekly', 'Count the hours.\nNever name customers.');
+  const input = { action: 'update', name: 'weekly', description: 'Reports' };
+  const describe = vi.fn<(read: () => Promise<object>) => void>();
+  const call = { describe } as unknown as Parameters<ToolConfirmationHandler>[1];
+  const instructions = 'Count the hours.';
+  const confirm = createSkillConfirmation({ files });
+  expect(await confirm({ ...input, instructions }, call)).toBe('ordinary');
+  const { subject } = (await describe.mock.calls[0]![0]()) as { subject: string };
+  expect(subject).toContain('-Never name customers.');
 });
 
 it('writes nothing through a folder that links elsewhere', async () => {

@@ -7,6 +7,8 @@ import {
 } from '#main/lib/extensions/skill-management/user-skill-files.ts';
 import { stringifyFrontmatter } from '#main/lib/extensions/skills/skill-document.ts';
 import type { SkillService } from '#main/lib/extensions/skill-management/skill-service.ts';
+import { describeChange } from '#main/lib/permissions/approval-description.ts';
+import type { ToolConfirmationHandler } from '#main/lib/permissions/interactions/tool-confirmation-registry.ts';
 import type { CategoryLogger } from '#shared/logger.ts';
 import { type BuiltinTool, defineBuiltinTool } from '../registry/builtin-tool-registry.ts';
 import { notGuests } from '../registry/tool-declaration.ts';
@@ -31,11 +33,13 @@ const inputSchema = z.object({
 
 type Input = z.infer<typeof inputSchema>;
 
+export const skillManageToolName = 'nuvikwork_skill_manage';
+
 const titles = { create: 'createSkill', update: 'manageSkill', delete: 'deleteSkill' } as const;
 
 export function createSkillManageTool(deps: Deps): BuiltinTool {
   return defineBuiltinTool({
-    name: 'nuvikwork_skill_manage',
+    name: skillManageToolName,
     title: ({ action }) => titles[action as Input['action']],
     icon: 'sparkles',
     subject: ({ name }) => name,
@@ -58,6 +62,21 @@ export function createSkillManageTool(deps: Deps): BuiltinTool {
         : handleWrite(input, check, deps);
     },
   });
+}
+
+/** Has the approval of an update show what changes, because the new text replaces the whole skill. */
+export function createSkillConfirmation({ files }: Pick<Deps, 'files'>): ToolConfirmationHandler {
+  return async (given, { describe }) => {
+    const { data: input } = inputSchema.safeParse(given);
+    const isUpdate = input?.action === 'update' && !validateSkillName(input.name);
+    const earlier = isUpdate ? await files.readDocument(input.name) : undefined;
+    if (!isUpdate || !earlier) return 'ordinary';
+    const { header, body } = earlier;
+    const before = `${header.description}\n\n${body.trim()}`;
+    const after = `${input.description}\n\n${input.instructions?.trim()}`;
+    describe?.(async () => describeChange(before, after));
+    return 'ordinary';
+  };
 }
 
 async function handleDelete(
@@ -85,7 +104,7 @@ async function handleWrite(
   if (action === 'create' && existing) return errorResult(`Skill "${name}" already exists.`);
   if (action === 'update' && !existing) return errorResult(`Skill "${name}" not found.`);
   // An imported skill may have another name than its folder, by which the user knows it.
-  const frontmatter = { name, ...(await files.readFrontmatter(name)), description };
+  const frontmatter = { name, ...(await files.readDocument(name))?.data, description };
   const content = stringifyFrontmatter(`\n${instructions.trim()}\n`, frontmatter);
   const path = await files.write(name, content, check);
   skills.announceChange();
