@@ -120,8 +120,7 @@ test('a local document loads what lies beside it, and its links open in tabs', a
   const { tab, guest } = await mount(await openFile(browser, { ...session, filePath }, window));
   await eventually(() => tab.title).toBe('Script');
   // Nothing that the document has read leaves without a click.
-  const calls = 'typeof document.body.appendChild(document.createElement("iframe")).contentWindow';
-  expect(await guest.evaluate(`${calls}.RTCPeerConnection`)).toBe('undefined');
+  expect(await guest.evaluate('typeof RTCPeerConnection')).toBe('undefined');
   await guest.evaluate(`void (location.href = '${origin}/?secret')`);
   await guest.evaluate('document.querySelector("a").click()');
   await eventually(() => browser.tabs.all().map(({ localFile }) => localFile?.filePath)).toEqual([
@@ -131,7 +130,32 @@ test('a local document loads what lies beside it, and its links open in tabs', a
   expect(tab.title).toBe('Script');
 });
 
-test('a local document sends nobody what it has read beside it', async () => {
+test('a local document shows what lies beside it, but cannot read it', async () => {
+  const { browser, window, directory, mount } = await createWorld();
+  const write = (name: string, text: string) => writeFile(path.join(directory, name), text);
+  await write('customers.csv', 'plum');
+  await write('notes.html', 'plum');
+  await write('plum.svg', '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>');
+  const page = `<!doctype html><body><iframe src="notes.html"></iframe><img src="plum.svg"><script>
+    const attempt = async (read) => { try { return await read(); } catch { return 'refused'; } };
+    const canvas = document.createElement('canvas').getContext('2d');
+    const isRead = [
+      async () => (await fetch('customers.csv')).text(),
+      () => frames[0].document.body.textContent,
+      () => canvas.drawImage(document.images[0], 0, 0) ?? canvas.getImageData(0, 0, 1, 1).data[0],
+    ];
+    onload = async () => {
+      const width = document.images[0].naturalWidth;
+      document.title = [width, ...(await Promise.all(isRead.map(attempt)))].join();
+    };
+  </script>`;
+  await write('page.html', page);
+  const filePath = path.join(directory, 'page.html');
+  const { tab } = await mount(await openFile(browser, { ...session, filePath }, window));
+  await eventually(() => tab.title).toBe('8,refused,refused,refused');
+});
+
+test('a local document sends nobody what it contains', async () => {
   const visited: string[] = [];
   const proxy = createServer().on('connect', ({ url = '' }, socket) => {
     visited.push(url);
@@ -150,7 +174,7 @@ test('a local document sends nobody what it has read beside it', async () => {
     call.createOffer().then((offer) => call.setLocalDescription(offer));
   </script>`;
   const page = `<!doctype html><body><script type="module">
-    const secret = (await (await fetch('customers.csv')).text()).trim();
+    const secret = 'plum';
     const frame = document.createElement('iframe');
     frame.sandbox = 'allow-scripts';
     frame.srcdoc = ${JSON.stringify(call).replaceAll('</', String.raw`<\/`)}.replace('SECRET', secret);
@@ -163,7 +187,6 @@ test('a local document sends nobody what it has read beside it', async () => {
     await isLoaded;
     document.title = 'Sent';
   </script>`;
-  await writeFile(path.join(directory, 'customers.csv'), 'plum');
   const filePath = path.join(directory, 'page.html');
   await writeFile(filePath, page);
   const { tab } = await mount(await openFile(browser, { ...session, filePath }, window));

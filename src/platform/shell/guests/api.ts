@@ -225,8 +225,15 @@ export interface GuestSession {
    * Neither the browser nor this method reports WebSockets.
    */
   holdRequests(hold: GuestRequestHold): Dispose;
-  /** Answers the requests of this partition's guests for one host, such as "document-1.localhost", over http. */
-  serve(host: string, answer: (request: Request) => Promise<Response>): Dispose;
+  /**
+   * Answers the requests of this partition's guests for one host, such as "document-1.localhost", over http. Pages of other
+   * origins can only link to it, unless its name is a secret.
+   */
+  serve(
+    host: string,
+    answer: (request: Request) => Promise<Response>,
+    options?: { isSecret?: boolean },
+  ): Dispose;
   /** Fires when a guest starts a download. It is cancelled unless a listener calls `saveTo`. */
   readonly onDownload: Listen<GuestDownload>;
 }

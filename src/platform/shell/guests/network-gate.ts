@@ -65,6 +65,7 @@ export class NetworkGate {
   readonly #server = createServer((incoming, outgoing) => void this.#forward(incoming, outgoing));
   readonly #sockets = new Set<Socket>();
   readonly #served = new Map<string, (request: Request) => Promise<Response>>();
+  readonly #secretHosts = new Set<string>();
   /** The servers of this machine that the user has opened, as "host:port". */
   readonly #opened = new Set<string>();
   readonly #failures = new Map<string, string>();
@@ -101,10 +102,17 @@ export class NetworkGate {
     if (isForbidden(url.hostname)) this.#opened.add(hostKey(url));
   }
 
-  serve(host: string, answer: (request: Request) => Promise<Response>): Dispose {
+  serve(
+    host: string,
+    answer: (request: Request) => Promise<Response>,
+    { isSecret = false } = {},
+  ): Dispose {
     this.#served.set(host, answer);
+    if (isSecret) this.#secretHosts.add(host);
     return () => {
-      if (this.#served.get(host) === answer) this.#served.delete(host);
+      if (this.#served.get(host) !== answer) return;
+      this.#served.delete(host);
+      this.#secretHosts.delete(host);
     };
   }
 
@@ -122,7 +130,7 @@ export class NetworkGate {
     try {
       if (url?.protocol !== 'http:') throw new CodedError('ADDRESS_REFUSED');
       const serve = this.#served.get(url.hostname);
-      const isPrivate = serve !== undefined || this.#opened.has(hostKey(url));
+      const isPrivate = serve ? !this.#secretHosts.has(url.hostname) : this.#opened.has(hostKey(url));
       if (isPrivate && isHiddenCrossSiteRequest(incoming.headers)) {
         throw new CodedError('ADDRESS_REFUSED');
       }

@@ -62,8 +62,8 @@ export class PartitionSession implements GuestSession {
     return this.#partition.holds.add(hold);
   }
 
-  serve(host: string, answer: (request: Request) => Promise<Response>): Dispose {
-    return this.#partition.gate.serve(host, answer);
+  serve(...served: Parameters<GuestSession['serve']>): Dispose {
+    return this.#partition.gate.serve(...served);
   }
 
   async #read(url?: string): Promise<BrowserCookie[]> {

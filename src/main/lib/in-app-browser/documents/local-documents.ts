@@ -37,10 +37,14 @@ export class LocalDocuments {
       const previews = await (this.#previews ??= this.#loadPreviews());
       const preview = await previews.open({ subChatId: host, path: file.filePath });
       const { host: token, pathname } = new URL(preview.address);
-      const stopServing = session.serve(host, (request) => {
+      const answer = async (request: Request): Promise<Response> => {
         const url = new URL(request.url);
-        return previews.serve(new Request(`html-preview://${token}${url.pathname}`));
-      });
+        const response = await previews.serve(new Request(`html-preview://${token}${url.pathname}`));
+        // Without an origin, a document can show the files beside it, but not read them and take them along to a site.
+        response.headers.append('content-security-policy', 'sandbox allow-scripts');
+        return response;
+      };
+      const stopServing = session.serve(host, answer, { isSecret: true });
       file.address = `http://${host}${pathname}`;
       file.close = () => {
         stopServing();

@@ -76,7 +76,7 @@ class GuestHooks {
     // A frame may show what its page embeds. Only where a server sends it from there is checked.
     if (!isMainFrame && (!isRedirect || this.#managed)) return 'allow';
     if (this.#managed) return canNavigateManagedPage(this.#managed, url) ? 'allow' : 'block';
-    // A document can read the files beside it, and must not send them away in an address by itself.
+    // A document must not send away in an address by itself what the agent has written into it.
     const leavesDocument =
       showsLocalFile(this.#tab) && !isRedirect && !this.#deps.documents.isArtifactResourceUrl(url);
     if (leavesDocument && !hasUserGesture) return 'block';
