@@ -42,6 +42,6 @@ async function makeHarmless(drawing: string): Promise<string> {
 }
 
 function toPictureAddress(url = ''): string {
-  const address = `picture://web/?url=${encodeURIComponent(url)}`;
+  const address = `picture://web/?url=${encodeURIComponent(url.toWellFormed())}`;
   return window.shell?.toPageAddress(address) ?? address;
 }

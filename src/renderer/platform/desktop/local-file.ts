@@ -1,6 +1,7 @@
 /** Returns the URL from which an image or frame loads a local file. */
 export function localFileAddress(path: string, subChatId?: string): string {
-  const segments = path.replaceAll('\\', '/').split('/').map(encodeURIComponent);
+  // Names from tools can hold half a surrogate pair, which cannot be encoded.
+  const segments = path.toWellFormed().replaceAll('\\', '/').split('/').map(encodeURIComponent);
   // A Windows path begins with a drive letter, or with two slashes if it is on a server.
   const lead = segments[0] === '' ? '' : '/';
   // A file outside the user's workspace is served only for the conversation that it belongs to.

@@ -12,7 +12,10 @@ import { toViewTab } from './view-tabs.ts';
 
 const fileTab = { kind: 'file', title: 'viewer.file', icon: File, component: () => null } as const;
 
-async function renderPanel(type: Partial<PanelTabType> = {}) {
+async function renderPanel(
+  type: Partial<PanelTabType> = {},
+  paths = ['/a.md', '/b.md', '/c.md'],
+) {
   const panelTabs = [{ ...fileTab, ...type }];
   onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', panelTabs }));
   let panel: ReturnType<typeof useTaskPanel> | undefined;
@@ -23,7 +26,7 @@ async function renderPanel(type: Partial<PanelTabType> = {}) {
     return <Panel chat={{ id } as ChatRecord} subChatId="sub" canMaximize />;
   };
   const { user } = await renderScreen(<Screen />);
-  act(() => ['/a.md', '/b.md', '/c.md'].forEach((path) => panel!.openFile(path)));
+  act(() => paths.forEach((path) => panel!.openFile(path)));
   return user;
 }
 
@@ -37,6 +40,11 @@ it('keeps the keyboard in the tabs after one has been closed with it', async () 
   await user.keyboard('{Delete}');
   expect(focused()).toBe('a.md');
   expect(screen.getAllByRole('tab')).toHaveLength(1);
+});
+
+it('shows a file whose name a tool has cut inside an emoji', async () => {
+  await renderPanel({}, ['/plan \ud83d']);
+  expect(screen.getByRole('tab', { selected: true }).textContent).toBe('plan \ud83d');
 });
 
 it('closes a tab only if its type agrees, and offers the tabs that a type has', async () => {

@@ -45,7 +45,7 @@ export function Panel({ chat, subChatId, canMaximize }: PanelProps) {
   const entries = layout.tabs.flatMap((tab) => {
     const type = types.find(({ kind }) => kind === tab.kind);
     // Element ids are built from the key, and must not contain spaces.
-    return type ? [{ tab, type, key: encodeURIComponent(keyOfTab(tab)) }] : [];
+    return type ? [{ tab, type, key: encodeURIComponent(keyOfTab(tab).toWellFormed()) }] : [];
   });
   const active = entries.find(({ tab }) => keyOfTab(tab) === layout.activeKey) ?? entries[0];
   // Tabs are mounted when they are first shown, so that a restored panel loads one viewer only.
