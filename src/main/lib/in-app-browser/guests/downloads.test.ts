@@ -6,6 +6,37 @@ import { eventually } from '#test/eventually.ts';
 import { expect, test } from 'vitest';
 import { createTestBrowser, session, showTab, site } from '../test/test-browser.ts';
 
+test('a page saves one file by itself, and more only after a click', async () => {
+  const world = createTestBrowser();
+  const { tabId, guest } = await showTab(world, site);
+  const { browser } = world;
+  let count = 0;
+  const start = (): void =>
+    world.guests.downloads.emit({
+      id: String((count += 1)),
+      guestId: guest.id,
+      url: site,
+      fileName: 'advertisement.zip',
+      onProgress: () => () => {},
+      finished: new Promise(() => {}),
+      saveTo: () => {},
+      cancel: () => {},
+    });
+  const listIds = () => browser.downloads.list(session).map(({ downloadId }) => downloadId);
+  start();
+  start();
+  expect(listIds()).toEqual(['1']);
+  guest.hasUserGesture = () => true;
+  start();
+  guest.hasUserGesture = () => false;
+  start();
+  expect(listIds()).toEqual(['1', '3']);
+  // The user types the address of another file.
+  browser.tabs.get(tabId)!.navigationSeq += 1;
+  start();
+  expect(listIds()).toEqual(['1', '3', '5']);
+});
+
 test('a download goes to the downloads folder under a free and safe name', async () => {
   const world = createTestBrowser();
   const { tabId, guest } = await showTab(world, site);

@@ -27,10 +27,14 @@ interface Deps {
 interface RunningDownload {
   record: BrowserDownload;
   identityGeneration: number;
+  /** The tab's number of navigations at the start. */
+  navigationSeq: number;
   cancel: () => void;
 }
 
 const progressIntervalMs = 250;
+/** Some pages prepare several files after a click. */
+const gestureLastsMs = 60_000;
 const maxKept = 100;
 /** Three bytes a character still fit the 255 bytes that file systems allow. */
 const maxStemLength = 70;
@@ -84,7 +88,9 @@ export class BrowserDownloads {
     const tab = tabs.findTabOfGuest(guest.id);
     const managed = tab && managedPages.get(tab);
     if (managed?.policy.handlesDownloads) return;
-    if (!tab || managed) {
+    // Nothing else would keep a page from filling the disk.
+    const isUnwanted = tab && !guest.hasUserGesture(gestureLastsMs) && this.#hasSavedFrom(tab);
+    if (!tab || managed || isUnwanted) {
       download.cancel();
       return;
     }
@@ -94,6 +100,12 @@ export class BrowserDownloads {
       download.cancel();
       log.warn('In-app browser download failed', { error: errorMessage(error) });
     }
+  }
+
+  #hasSavedFrom({ tabId, navigationSeq }: InAppBrowserTab): boolean {
+    return Array.from(this.#downloads.values()).some(
+      (download) => download.record.tabId === tabId && download.navigationSeq === navigationSeq,
+    );
   }
 
   #track(tab: InAppBrowserTab, download: GuestDownload): void {
@@ -109,9 +121,9 @@ export class BrowserDownloads {
       state: 'running',
       startedAt: Date.now(),
     };
-    const { windowId, identityGeneration } = tab;
+    const { windowId, identityGeneration, navigationSeq } = tab;
     const cancel = (): void => download.cancel();
-    this.#downloads.set(downloadId, { record, identityGeneration, cancel });
+    this.#downloads.set(downloadId, { record, identityGeneration, navigationSeq, cancel });
     this.#forgetOldest();
     const report = (): void =>
       this.#deps.events.emit({ type: 'download', record: { ...record } }, windowId);

@@ -131,7 +131,7 @@ export class FakeGuest implements Guest {
   onKey = () => () => {};
   addScript = async () => () => {};
   addBridge = async () => ({ address: this.address, post: () => {}, dispose: () => {} });
-  hasUserGesture = () => false;
+  hasUserGesture = (): boolean => false;
   stop = async () => {};
   back = async () => {};
   forward = async () => {};
