@@ -16,6 +16,7 @@ import { gzipSync } from 'node:zlib';
 import { unzipSync, zipSync } from 'fflate';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { startServer } from '#test/http-servers.ts';
 import { requireSystemProgram } from '#test/programs.ts';
 import { temporaryDirectory } from '#test/temporary.ts';
 import { buildSkills } from '../../scripts/build-skills.ts';
@@ -131,6 +132,40 @@ test('pages show no pictures of this computer to which a document refers', async
   expect(await drawsRed(`data:image/png;base64,${red.toString('base64')}`)).toBe(true);
   expect(await drawsRed(outside)).toBe(false);
   expect(await drawsRed(outside.replace('f', '&#102;'), gzipSync)).toBe(false);
+});
+
+test('slides show neither files nor web sites to which they are linked', async (context) => {
+  requireSystemProgram('soffice', context);
+  const { cwd, run } = createWorkspace();
+  const requests: (string | undefined)[] = [];
+  const port = await startServer(({ url }, response) => {
+    requests.push(url);
+    response.end(picture);
+  });
+  writeFileSync(path.join(cwd, 'private.csv'), 'plum');
+  await run('create a.pptx', '# Talk');
+  const parts = unzipSync(readFileSync(path.join(cwd, 'a.pptx')));
+  const change = (part: string, mark: string, added: string): void => {
+    const text = Buffer.from(parts[part]!).toString();
+    expect(text).toContain(mark);
+    parts[part] = Buffer.from(text.replace(mark, added + mark));
+  };
+  const schemas = 'http://schemas.openxmlformats.org';
+  const link = (id: string, kind: string, target: string): string =>
+    `<Relationship Id="${id}" Type="${schemas}/officeDocument/2006/relationships/${kind}" Target="${target}" TargetMode="External"/>`;
+  const table = (id: string): string =>
+    `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="99" name="Table"/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr><p:xfrm><a:off x="0" y="0"/><a:ext cx="900000" cy="900000"/></p:xfrm><a:graphic><a:graphicData uri="${schemas}/presentationml/2006/ole"><p:oleObj r:id="${id}" imgW="100" imgH="100" progId="Excel.Sheet.12"><p:link updateAutomatic="1"/></p:oleObj></a:graphicData></a:graphic></p:graphicFrame>`;
+  const file = pathToFileURL(path.join(cwd, 'private.csv')).href;
+  const links =
+    link('file', 'oleObject', file) + link('web', 'hyperlink', `http://127.0.0.1:${port}/`);
+  change('ppt/slides/_rels/slide1.xml.rels', '</Relationships>', links);
+  change('ppt/slides/slide1.xml', '</p:spTree>', table('file') + table('web'));
+  writeFileSync(path.join(cwd, 'b.pptx'), zipSync(parts));
+  await run('render b.pptx --to b.pdf');
+  const shown = await run('read b.pdf');
+  expect(shown).toContain('Talk');
+  expect(shown).not.toContain('plum');
+  expect(requests).toEqual([]);
 });
 
 test('reading a document runs no package from a folder above the script', async () => {

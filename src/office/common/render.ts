@@ -5,8 +5,10 @@ import path from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
 import { gunzipSync } from 'node:zlib';
+import { XMLSerializer } from '@xmldom/xmldom';
 import { zipSync } from 'fflate';
 import { unpack } from '../ooxml/archive.ts';
+import { attribute, children, parseXml, remove } from '../ooxml/xml.ts';
 import { assertMayWrite, type Command } from './command-line.ts';
 import { readInputFile, writeOutputFile } from './files.ts';
 import { InputError } from './input-error.ts';
@@ -22,17 +24,23 @@ const officeFolders = [
   `${windowsPrograms}/LibreOffice/program`,
 ];
 
-/** A document must neither run macros nor show files and websites that it links to. */
+/** A document must neither run macros nor show files and websites that it links to. No server answers at this proxy. */
 const officeSettings = `<?xml version="1.0" encoding="UTF-8"?>
 <oor:items xmlns:oor="http://openoffice.org/2001/registry">
 ${[
-  ['Common/Security/Scripting', 'BlockUntrustedRefererLinks', 'true'],
-  ['Common/Security/Scripting', 'DisableMacrosExecution', 'true'],
-  ['Writer/Content/Update', 'Link', '2'],
+  ['Office.Common/Security/Scripting', 'BlockUntrustedRefererLinks', 'true'],
+  ['Office.Common/Security/Scripting', 'DisableMacrosExecution', 'true'],
+  ['Office.Writer/Content/Update', 'Link', '2'],
+  ['Inet/Settings', 'ooInetProxyType', '2'],
+  ['Inet/Settings', 'ooInetNoProxy', ''],
+  ...['HTTP', 'HTTPS'].flatMap((protocol) => [
+    ['Inet/Settings', `ooInet${protocol}ProxyName`, '127.0.0.1'],
+    ['Inet/Settings', `ooInet${protocol}ProxyPort`, '1'],
+  ]),
 ]
   .map(
     ([node, name, value]) =>
-      `<item oor:path="/org.openoffice.Office.${node}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,
+      `<item oor:path="/org.openoffice.${node}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`,
   )
   .join('\n')}
 </oor:items>`;
@@ -46,6 +54,10 @@ const fontSettings = `<?xml version="1.0"?>
   <include ignore_missing="yes">/etc/fonts/fonts.conf</include>
   <dir>${path.join(import.meta.dirname, '../../pdf/fonts')}</dir>
 </fontconfig>`;
+
+/** A link to a website stays one in a PDF file. */
+const webAddress = /^(?:https?|mailto):/i;
+const maxNestedDocuments = 3;
 
 const missingOffice = 'LibreOffice, which draws the pages, is not installed on this computer.';
 const maxPrintedBytes = 100 * 1024 * 1024;
@@ -88,7 +100,7 @@ export function renderCommand(open: (file: string) => unknown, viewFormat = 'pdf
         const pdf = await convertToPdf({
           program,
           extension: path.extname(file),
-          content: removeOutsidePictures(readInputFile(file), file),
+          content: removeOutsideFiles(readInputFile(file), file),
           format: to ? 'pdf' : viewFormat,
           folder,
         });
@@ -148,13 +160,23 @@ async function convertToPdf({
 }
 
 /**
- * Returns the document without the files that its SVG pictures refer to. LibreOffice would draw those of this computer,
- * whatever its settings say.
+ * Returns the document without the files to which it, its SVG pictures and the documents in it are linked. LibreOffice would
+ * draw those of this computer, whatever its settings say.
  */
-function removeOutsidePictures(content: Buffer, name: string): Uint8Array {
+function removeOutsideFiles(content: Buffer, name: string, depth = 0): Uint8Array {
   const parts = unpack(content, name);
   let isChanged = false;
   for (const [part, bytes] of parts) {
+    const isDocument = bytes[0] === 0x50 && bytes[1] === 0x4b;
+    if (isDocument || /\.rels$/i.test(part)) {
+      const isTooDeep = isDocument && depth === maxNestedDocuments;
+      const clean = isDocument
+        ? () => removeOutsideFiles(Buffer.from(bytes), part, depth + 1)
+        : () => removeFileLinks(bytes);
+      parts.set(part, isTooDeep ? Buffer.alloc(0) : clean());
+      isChanged = true;
+      continue;
+    }
     const isPacked = bytes[0] === 0x1f && bytes[1] === 0x8b;
     const unpacked = isPacked ? gunzipSync(bytes, { maxOutputLength: maxPrintedBytes }) : bytes;
     const text = Buffer.from(unpacked).toString('latin1');
@@ -164,6 +186,17 @@ function removeOutsidePictures(content: Buffer, name: string): Uint8Array {
     isChanged = true;
   }
   return isChanged ? zipSync(Object.fromEntries(parts), { level: 0 }) : content;
+}
+
+function removeFileLinks(relationships: Uint8Array): Buffer {
+  const document = parseXml(new TextDecoder().decode(relationships));
+  const links = children(document.documentElement ?? undefined).filter(
+    (link) =>
+      attribute(link, 'TargetMode') === 'External' &&
+      !webAddress.test(attribute(link, 'Target') ?? ''),
+  );
+  remove(...links);
+  return Buffer.from(new XMLSerializer().serializeToString(document));
 }
 
 /** Rendering runs without approval, so the search path does not count: it may lead to a folder of the task. */
