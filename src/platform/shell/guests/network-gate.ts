@@ -130,7 +130,9 @@ export class NetworkGate {
     try {
       if (url?.protocol !== 'http:') throw new CodedError('ADDRESS_REFUSED');
       const serve = this.#served.get(url.hostname);
-      const isPrivate = serve ? !this.#secretHosts.has(url.hostname) : this.#opened.has(hostKey(url));
+      const isPrivate = serve
+        ? !this.#secretHosts.has(url.hostname)
+        : this.#opened.has(hostKey(url));
       if (isPrivate && isHiddenCrossSiteRequest(incoming.headers)) {
         throw new CodedError('ADDRESS_REFUSED');
       }

@@ -39,7 +39,9 @@ export class LocalDocuments {
       const { host: token, pathname } = new URL(preview.address);
       const answer = async (request: Request): Promise<Response> => {
         const url = new URL(request.url);
-        const response = await previews.serve(new Request(`html-preview://${token}${url.pathname}`));
+        const response = await previews.serve(
+          new Request(`html-preview://${token}${url.pathname}`),
+        );
         // Without an origin, a document can show the files beside it, but not read them and take them along to a site.
         response.headers.append('content-security-policy', 'sandbox allow-scripts');
         return response;

@@ -12,10 +12,7 @@ import { toViewTab } from './view-tabs.ts';
 
 const fileTab = { kind: 'file', title: 'viewer.file', icon: File, component: () => null } as const;
 
-async function renderPanel(
-  type: Partial<PanelTabType> = {},
-  paths = ['/a.md', '/b.md', '/c.md'],
-) {
+async function renderPanel(type: Partial<PanelTabType> = {}, paths = ['/a.md', '/b.md', '/c.md']) {
   const panelTabs = [{ ...fileTab, ...type }];
   onTestFinished(contributionRegistry.register({ id: 'workbench.contrib.test', panelTabs }));
   let panel: ReturnType<typeof useTaskPanel> | undefined;
