@@ -152,7 +152,8 @@ test('a local document shows what lies beside it, but cannot read it', async () 
   await write('page.html', page);
   const filePath = path.join(directory, 'page.html');
   const { tab } = await mount(await openFile(browser, { ...session, filePath }, window));
-  await eventually(() => tab.title).toBe('8,refused,refused,refused');
+  await eventually(() => tab.title).toMatch(/^8,/);
+  expect(tab.title).toBe('8,refused,refused,refused');
 });
 
 test('a local document sends nobody what it contains', async () => {

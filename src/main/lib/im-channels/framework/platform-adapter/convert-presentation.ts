@@ -11,6 +11,7 @@ import type {
   ToolProgressStep,
 } from '../plugins/reply-records.ts';
 import { formatAutoReplyFallback } from './auto-reply.ts';
+import { linkRemotePictures } from './remote-pictures.ts';
 import { renderPortableRichText } from './render-rich-text.ts';
 
 export interface ReplyMedia {
@@ -36,8 +37,11 @@ export function convertPresentation(
   isMarkdownCapable: boolean,
 ): RenderedPresentation {
   switch (presentation.kind) {
-    case 'text':
-      return { text: presentation.text };
+    case 'text': {
+      // Such platforms read every text as Markdown, also a question of the agent.
+      const { text } = presentation;
+      return { text: isMarkdownCapable ? linkRemotePictures(text) : text };
+    }
     case 'markdown':
       return { text: presentation.markdown };
     case 'rich-text': {
@@ -105,7 +109,7 @@ function nameTool(toolName: string): string {
 function renderToolProgress({ steps }: ToolProgressPresentation): RenderedPresentation {
   const latest = steps.at(-1);
   return {
-    text: steps.map(describeToolStep).join('\n'),
+    text: linkRemotePictures(steps.map(describeToolStep).join('\n')),
     contentType: 'tool-progress',
     toolName: latest?.toolName,
     toolCallId: latest?.toolCallId,

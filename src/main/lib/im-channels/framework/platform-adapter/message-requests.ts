@@ -9,10 +9,7 @@ import type {
   ReplyContext,
   ReplyTarget,
 } from '../plugins/reply-records.ts';
-
-/** Matches the mark of each picture whose address is neither a file nor the platform's own name for one. */
-const remoteImageMark =
-  /!(?=\[)(?!\[[^[\]\n]*\]\(\s*(?!\s)(?:<?file:|<?[a-z]:[\\/]|(?!<?\s*[\\/]{2})(?:(?!!\[)[^:&\n])*?\)))/gi;
+import { linkRemotePictures } from './remote-pictures.ts';
 
 interface Destination {
   channelId: string;
@@ -112,12 +109,9 @@ export function createAutoReplyFinalMessageRequest({
   });
 }
 
-/**
- * Shows what the agent has written. Pictures from the web become links, because a chat app would load them at once, and
- * so tell their server whatever the address holds.
- */
+/** Shows what the agent has written. */
 export function toAnswer(text: string): Presentation {
-  return toMarkdown(text.replaceAll(remoteImageMark, ''));
+  return toMarkdown(linkRemotePictures(text));
 }
 
 export function toMarkdown(text: string): Presentation {

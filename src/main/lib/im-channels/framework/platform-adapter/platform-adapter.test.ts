@@ -124,7 +124,22 @@ test.each([
   ['![a](\\//evil.example/)', '[a](\\//evil.example/)'],
   ['![Chart](/tmp/a (1).png) ![](out/b.png) ![](@uploaded) Done!'],
 ])('a chat app loads no picture from the web: %s', (text, shown = text) => {
-  expect(toAnswer(text)).toMatchObject({ markdown: shown });
+  const search = { toolCallId: '1', toolName: 'WebSearch', safeDetail: text } as const;
+  const sent: Presentation[] = [
+    toAnswer(text),
+    { kind: 'text', text },
+    {
+      kind: 'tool-progress',
+      status: 'running',
+      steps: [{ ...search, action: 'search-web', state: 'running' }],
+    },
+  ];
+  const ends = sent.map((presentation) =>
+    convertPresentation(presentation, true)
+      .text.slice(-shown.length - 1)
+      .trimStart(),
+  );
+  expect(ends).toEqual([shown, shown, shown]);
 });
 
 test.each<[ChannelSendResult, object]>([
