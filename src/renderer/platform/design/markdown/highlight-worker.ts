@@ -1,6 +1,8 @@
 import { highlight } from './highlight.ts';
-import type { HighlightRequest } from './highlight-in-worker.ts';
+import type { HighlightAnswer, HighlightRequest } from './highlight-in-worker.ts';
 
 addEventListener('message', ({ data }: MessageEvent<HighlightRequest>) => {
-  postMessage(highlight(data.code, data.language));
+  const started = performance.now();
+  const html = highlight(data.code, data.language);
+  postMessage({ html, durationMs: performance.now() - started } satisfies HighlightAnswer);
 });

@@ -5,7 +5,7 @@ import { tambloOrigins } from '#shared/profile/origins.ts';
 import { closeUnfinished } from './close-unfinished.ts';
 import { filePathOf } from './file-links.tsx';
 import { highlight } from './highlight.ts';
-import type { HighlightRequest } from './highlight-in-worker.ts';
+import type { HighlightAnswer, HighlightRequest } from './highlight-in-worker.ts';
 import { Markdown, MarkdownView } from './markdown.tsx';
 import { prepareSource, withoutFormulas } from './prepare-source.ts';
 
@@ -18,10 +18,10 @@ it('shows the signs of a formula where documents have them', async () => {
 
 /** Stands in for the browser's threads. */
 class HighlightWorker {
-  onmessage?: (event: { data?: string }) => void;
+  onmessage?: (event: { data: HighlightAnswer }) => void;
 
   postMessage({ code, language }: HighlightRequest): void {
-    this.onmessage?.({ data: highlight(code, language) });
+    this.onmessage?.({ data: { html: highlight(code, language), durationMs: 0 } });
   }
 
   terminate(): void {}

@@ -27,9 +27,8 @@ export function useHighlighting(code: string, language: string): Highlighted {
     if (isDone || !language || code.length > maxLength || current.timer) return;
     const colour = async (): Promise<void> => {
       const request = { code: current.code, language: current.language };
-      const started = performance.now();
-      const html = await highlightInWorker(request);
-      current.pause = (performance.now() - started) * 10;
+      const { html, durationMs } = await highlightInWorker(request);
+      current.pause = durationMs * 10;
       current.timer = 0;
       // If the code has grown meanwhile, this begins again.
       setDone({ ...request, html });
