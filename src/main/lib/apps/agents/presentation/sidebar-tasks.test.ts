@@ -10,6 +10,7 @@ import {
   nkappInstalledDeskComponentCatalog,
   nkappSidebarCatalog,
 } from '../../views/app-catalogs.ts';
+import type { InstalledAppEntry } from '#shared/apps/views.ts';
 import { watchSidebarTasks } from './sidebar-tasks.ts';
 
 const states = {
@@ -67,11 +68,16 @@ test('the sidebar lists the conversations of applications, and the trash those t
         .map(({ id }) => id)
         .toSorted(),
     ).toEqual(['answering', ordinary].toSorted());
+    const app = { appId: 'notes', name: 'Field notes' } as InstalledAppEntry;
+    for (const entries of [[app], []]) {
+      nkappInstalledDeskComponentCatalog.publish(entries);
+      expect((await groups.next()).value).toMatchObject([{ appId: 'notes', name: 'Field notes' }]);
+    }
     await groups.return();
 
     nkappSidebarCatalog.markPending();
     const afterRestart = watchSidebarTasks(states, admission);
-    const beforeStart = { appId: 'notes', available: false, tasks: [{ id: 'older' }] };
+    const beforeStart = { appId: 'notes', name: 'Field notes', available: false, tasks: [{ id: 'older' }] };
     expect((await afterRestart.next()).value).toMatchObject([beforeStart]);
     await afterRestart.return();
   });

@@ -11,7 +11,7 @@ import { readNkappSidebarTasks, subscribeNkappSidebarTasks } from '../../views/s
 
 /**
  * The names of the applications that the sidebar has shown last. They head its rows until the applications have started, so
- * that no other row moves then.
+ * that no other row moves then, and those of applications that have been removed.
  */
 const shownAppsSetting = defineSetting({
   key: 'internal:sidebarApps',
@@ -75,15 +75,18 @@ export async function* watchSidebarTasks(
   for await (const _change of changes) {
     isStale = false;
     const { status, groups } = readNkappSidebarTasks(sources);
+    const shown = getSetting(shownAppsSetting);
     if (status === 'pending' || sources.admission.read() === 'pending') {
-      const shown = getSetting(shownAppsSetting);
       yield sessions.listSidebarSnapshots().flatMap(({ appId, tasks }): AppTaskGroup[] => {
         const app = shown[appId];
         return app ? [{ appId, ...app, available: false, application: null, tasks }] : [];
       });
     } else {
-      rememberApps(groups);
-      yield groups;
+      const named = groups.map((group) =>
+        group.name === group.appId ? { ...group, ...shown[group.appId] } : group,
+      );
+      rememberApps(named);
+      yield named;
     }
   }
 }
