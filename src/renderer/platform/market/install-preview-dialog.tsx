@@ -46,7 +46,7 @@ export function InstallPreviewDialog(props: InstallPreviewDialogProps) {
         </>
       }
     >
-      <p className="mb-3 text-small text-muted empty:hidden">
+      <p className="mb-3 text-small text-muted first-letter:uppercase empty:hidden">
         {cutLine(facts.filter(Boolean).join(' · '), maxLength)}
       </p>
       {children}
