@@ -26,3 +26,11 @@ test('no question waits in the archive, where nobody would see it', async () => 
   await eventually(() => sessions.isTaskRunning('sub-chat')).toBe(false);
   expect(isArchived()).toBe(true);
 });
+
+test('a task whose archived conversation the user goes on with returns to the task list', async () => {
+  const chat = await createTestChat();
+  chat.asUser(() => archiveChatsBatch(['chat']));
+  await chat.submit('One more thing');
+  expect(chat.asUser(() => getChatRow('chat'))?.archivedAt).toBeNull();
+  await chat.idle();
+});

@@ -35,12 +35,13 @@ export function watchArchivedQuestions({ interactions, stop, log }: Deps): Dispo
       if (type !== 'archived') return;
       for (const { id } of listConversationsOfChats([chatId])) void ifAsking(id, stop);
     }),
-    interactions.onChanged(({ subChatId }) => void ifAsking(subChatId, restore)),
+    interactions.onChanged(({ subChatId }) => void ifAsking(subChatId, restoreArchivedTask)),
   ];
   return () => disposeAll(subscriptions);
 }
 
-function restore(subChatId: string): void {
+/** Returns the conversation's task to the task list if it is archived. */
+export function restoreArchivedTask(subChatId: string): void {
   const chat = getSubChatById(subChatId)?.chat;
   if (!chat?.archivedAt || chat.deletedAt) return;
   setSessionArchived({ sessionId: chat.id, archived: false });
