@@ -77,7 +77,12 @@ test('the sidebar lists the conversations of applications, and the trash those t
 
     nkappSidebarCatalog.markPending();
     const afterRestart = watchSidebarTasks(states, admission);
-    const beforeStart = { appId: 'notes', name: 'Field notes', available: false, tasks: [{ id: 'older' }] };
+    const beforeStart = {
+      appId: 'notes',
+      name: 'Field notes',
+      available: false,
+      tasks: [{ id: 'older' }],
+    };
     expect((await afterRestart.next()).value).toMatchObject([beforeStart]);
     await afterRestart.return();
   });
