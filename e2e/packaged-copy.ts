@@ -1,12 +1,31 @@
 import { spawnSync } from 'node:child_process';
 import { createPrivateKey, createPublicKey } from 'node:crypto';
-import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import path from 'node:path';
+import { INSTALL_RECORD_NAME } from '#main/lib/updates/install/version-directory.ts';
 import { isRecord } from '#shared/json.ts';
 import { AppProfile } from '#shared/profile/app-profile.ts';
 import { publishRelease, signVersion } from '../scripts/packaging/publish.ts';
 
 const firstVersion = '1.0.0';
+
+/** Gives the files of a folder further names in a new one, which takes less time than a copy of 200 MB. */
+function linkFiles(from: string, to: string): void {
+  mkdirSync(to);
+  for (const entry of readdirSync(from, { withFileTypes: true })) {
+    const [source, target] = [path.join(from, entry.name), path.join(to, entry.name)];
+    if (entry.isDirectory()) linkFiles(source, target);
+    else linkSync(source, target);
+  }
+}
 
 /** An installed copy of the application as users get it, and further versions of it. */
 export class PackagedCopy {
@@ -45,11 +64,13 @@ export class PackagedCopy {
     const installed = path.join(this.installation, firstVersion);
     if (version === firstVersion) return this.#publish(source, installed, version);
     const directory = path.join(this.#folder, version);
-    cpSync(installed, directory, { recursive: true });
+    linkFiles(installed, directory);
     const packageFile = path.join(directory, 'package.json');
     const metadata: unknown = JSON.parse(readFileSync(packageFile, 'utf8'));
     if (!isRecord(metadata)) throw new Error('The package has no metadata');
     const changed = { ...metadata, devizovevUpgradeVersion: version };
+    // The installed version keeps its own files.
+    for (const name of ['package.json', INSTALL_RECORD_NAME]) rmSync(path.join(directory, name));
     writeFileSync(packageFile, JSON.stringify(changed, null, 2));
     await this.#publish(source, directory, version);
     rmSync(directory, { recursive: true });
@@ -65,6 +86,6 @@ export class PackagedCopy {
     const signer = { privateKey, publicKey };
     const signed = signVersion(directory, target, signer);
     const notes = { en: 'Faster searches' };
-    await publishRelease(source, directory, signed, signer, { notes, quality: 1 });
+    await publishRelease(source, directory, signed, signer, { notes, quality: 0 });
   }
 }

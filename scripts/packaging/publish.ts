@@ -19,7 +19,9 @@ import { compareVersions } from '#main/lib/updates/install/updater/delta.ts';
 import {
   type OpenedPackage,
   openPackage,
+  pieceBytes,
   readFullContents,
+  readPieces,
 } from '#main/lib/updates/install/updater/package-file.ts';
 import { INSTALL_RECORD_NAME } from '#main/lib/updates/install/version-directory.ts';
 import { replaceFileFlushed } from '#main/lib/updates/state/flushed-files.ts';
@@ -61,7 +63,7 @@ export function signVersion(
       return {
         path: name,
         size,
-        sha256: digest(readFileSync(file)),
+        sha256: digest(file, size),
         ...(isExecutable && { isExecutable }),
       };
     })
@@ -107,6 +109,7 @@ export async function publishRelease(
   );
   const size = files.reduce((sum, file) => sum + file.size, 0);
   const compress = createBrotliCompress({
+    chunkSize: pieceBytes,
     params: {
       [constants.BROTLI_PARAM_QUALITY]: quality,
       [constants.BROTLI_PARAM_LGWIN]: constants.BROTLI_MAX_WINDOW_BITS,
@@ -214,7 +217,8 @@ async function describe(
   details: Pick<ReleasePackage, 'kind' | 'fromVersion'>,
 ): Promise<ReleasePackage> {
   const hash = createHash('sha512');
-  for await (const chunk of createReadStream(file)) hash.update(chunk as Buffer);
+  for await (const chunk of createReadStream(file, { highWaterMark: pieceBytes }))
+    hash.update(chunk as Buffer);
   return {
     ...details,
     file: path.basename(file),
@@ -235,6 +239,8 @@ function createPackageHead(record: string): Buffer {
   return Buffer.concat([Buffer.from(`${compressed.length}\n`), compressed]);
 }
 
-function digest(content: Buffer): string {
-  return createHash('sha256').update(content).digest('base64');
+function digest(file: string, size: number): string {
+  const hash = createHash('sha256');
+  for (const piece of readPieces(file, size)) hash.update(piece);
+  return hash.digest('base64');
 }

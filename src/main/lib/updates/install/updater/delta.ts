@@ -3,6 +3,7 @@ import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { createDCtx, decompressUsingDict, freeDCtx, init } from '@bokuweb/zstd-wasm';
 import type { VersionFile, VersionManifest } from '#shared/updates/release.ts';
+import { readPieces } from './package-file.ts';
 
 /** Says which files a delta contains, and which ones make up its dictionary. Both sides need the same answer. */
 export function compareVersions(
@@ -18,7 +19,10 @@ export function compareVersions(
   };
 }
 
-/** Yields the contents of all files of the next version in its order, from the delta and the installed base. */
+/**
+ * Yields the contents of all files of the next version in its order, from the delta and the installed base. A piece is
+ * valid until the next one.
+ */
 export async function* readDeltaContents(
   delta: { file: string; start: number; manifest: VersionManifest },
   base: { directory: string; manifest: VersionManifest },
@@ -31,7 +35,7 @@ export async function* readDeltaContents(
   let position = 0;
   for (const file of delta.manifest.files) {
     const old = kept.get(file.sha256);
-    if (old) yield read(old);
+    if (old) yield* readPieces(path.join(base.directory, old.path), old.size);
     else yield changedContents!.subarray(position, (position += file.size));
   }
 }

@@ -1,4 +1,4 @@
-import { createReadStream } from 'node:fs';
+import { closeSync, createReadStream, openSync, readSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { brotliDecompressSync, createBrotliDecompress } from 'node:zlib';
 import { readSignedDocument } from '#platform/system/signed-document.ts';
@@ -17,6 +17,8 @@ export interface OpenedPackage {
 }
 
 const maxRecordBytes = 16 * 1024 * 1024;
+/** The default of streams is 16 kB, and each piece costs a change of threads. */
+export const pieceBytes = 1024 * 1024;
 
 /** Reads the manifest. Throws if its signature is wrong. */
 export async function openPackage(file: string, publicKey: string): Promise<OpenedPackage> {
@@ -39,8 +41,20 @@ export async function openPackage(file: string, publicKey: string): Promise<Open
 
 /** Returns the contents of all files in the order of the manifest. */
 export function readFullContents(file: string, start: number): AsyncIterable<Buffer> {
-  const source = createReadStream(file, { start });
-  const contents = createBrotliDecompress();
+  const source = createReadStream(file, { start, highWaterMark: pieceBytes });
+  const contents = createBrotliDecompress({ chunkSize: pieceBytes });
   source.once('error', (error) => contents.destroy(error));
   return source.pipe(contents);
+}
+
+/** Yields the content of a file. A piece is valid until the next one, because fresh memory costs more than reading. */
+export function* readPieces(file: string, size: number): Generator<Uint8Array> {
+  const buffer = Buffer.allocUnsafe(Math.min(size, pieceBytes));
+  const descriptor = openSync(file, 'r');
+  try {
+    for (let length: number; (length = readSync(descriptor, buffer)) > 0;)
+      yield buffer.subarray(0, length);
+  } finally {
+    closeSync(descriptor);
+  }
 }
