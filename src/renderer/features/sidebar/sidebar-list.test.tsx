@@ -232,14 +232,18 @@ it('shows how often a task has used which tool', async () => {
   expect(screen.queryByRole('dialog')).toBeNull();
 });
 
+/** The sidebar shows the dates of earlier years as numbers. */
+const latestRun = /^(May 20|5\/20\/26), 12:00/;
+const earlierRun = /^(May 18|5\/18\/26), 12:00/;
+
 it('creates a project for a task, and tells the runs of a schedule apart', async () => {
   const group = { id: 'cron', name: 'Weekly report' };
   const runs = [0, 48].map((hoursAgo) =>
     testTask(`run-${hoursAgo}`, hoursAgo, { name: group.name, group }),
   );
   const { user, calls } = await openSidebar([testTask('Letter'), ...runs]);
-  expect(await screen.findByRole('button', { name: /^May 20, 12:00/ })).toBeTruthy();
-  expect(screen.getByRole('button', { name: /^May 18, 12:00/ })).toBeTruthy();
+  expect(await screen.findByRole('button', { name: latestRun })).toBeTruthy();
+  expect(screen.getByRole('button', { name: earlierRun })).toBeTruthy();
 
   const create = (_project?: unknown, onCreated?: (id: string) => void) => onCreated?.('Spring');
   onTestFinished(commandRegistry.register(RENDERER_COMMANDS.PROJECT_EDIT, create));
@@ -265,7 +269,7 @@ it('reports what the user does with the runs of a schedule', async () => {
     'app.trackPageEvent': (event) => void tracked.push(event),
     'cron.archiveExecutions': () => ({}),
   });
-  await user.click(await screen.findByRole('button', { name: /^May 20, 12:00/ }));
+  await user.click(await screen.findByRole('button', { name: latestRun }));
   await user.click(screen.getByRole('button', { name: 'More options for Weekly report' }));
   await user.click(await screen.findByRole('menuitem', { name: t('cron.archiveRuns') }));
   await user.click(screen.getByRole('button', { name: /^Weekly report/ }));
