@@ -46,8 +46,13 @@ export class Person {
 
   /** Opens an entry of the account menu, such as "Settings". */
   async openFromAccountMenu(name: string): Promise<void> {
-    await this.page.getByRole('button', { name: /^Account:/ }).click();
-    await this.page.getByRole('menuitem', { name }).click();
+    const attempt = { timeout: 5000 };
+    const open = async (): Promise<void> => {
+      await this.page.getByRole('button', { name: /^Account:/ }).click(attempt);
+      await this.page.getByRole('menuitem', { name }).click(attempt);
+    };
+    // After a switch, the page that already names the new account is replaced, and an open menu with it.
+    await retry(() => open().catch((error: unknown) => this.#closeMenu(error)));
   }
 
   /** Switches to another identity of the user. */
