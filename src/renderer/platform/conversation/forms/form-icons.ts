@@ -57,8 +57,10 @@ import {
   VolumeX,
   X,
 } from 'lucide-react';
+import { lookupTable } from '#shared/lookup-table.ts';
 
-const icons: Record<string, LucideIcon> = {
+/** Our icons for the names that forms use. */
+export const formIcons = lookupTable<LucideIcon>({
   accountCircle: CircleUser,
   add: Plus,
   arrowBack: ArrowLeft,
@@ -118,7 +120,4 @@ const icons: Record<string, LucideIcon> = {
   volumeOff: VolumeX,
   volumeUp: Volume2,
   warning: TriangleAlert,
-};
-
-/** Our icons for the names that forms use. */
-export const formIcons: ReadonlyMap<string, LucideIcon> = new Map(Object.entries(icons));
+});

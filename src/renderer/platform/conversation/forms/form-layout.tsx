@@ -94,7 +94,7 @@ const FormIcon = implement(IconApi, ({ props }) => {
       </svg>
     );
   }
-  const Icon = formIcons.get(toText(name));
+  const Icon = formIcons[toText(name)];
   return Icon && <Icon size={16} className="shrink-0" aria-hidden />;
 });
 

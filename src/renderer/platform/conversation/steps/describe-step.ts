@@ -18,6 +18,7 @@ import { t } from '#renderer/platform/locale/t.ts';
 import { isRecord, parseJson } from '#shared/json.ts';
 import type { ToolPart } from '#shared/messages/assistant-parts.ts';
 import type { LabelKey } from '#shared/locale/page-texts.ts';
+import { lookupTable } from '#shared/lookup-table.ts';
 import { fileNameOf } from '#shared/files/file-name.ts';
 import { resolveHostMcpPermissionInvocation } from '#shared/mcp/permission-invocation.ts';
 import { NETWORK_ACCESS_TOOL } from '#shared/mcp/tool-names.ts';
@@ -50,7 +51,7 @@ interface EngineTool {
 const file = ({ file_path: path }: Input) => typeof path === 'string' && fileNameOf(path);
 
 /** The tools that the engines themselves bring. All others say how to show their calls. */
-const engineToolsByName: Record<string, EngineTool> = {
+const engineTools = lookupTable<EngineTool>({
   Thinking: { icon: Brain, action: 'think', subject: () => undefined },
   TaskText: { icon: FileText, action: 'report', subject: () => undefined },
   Bash: {
@@ -83,9 +84,7 @@ const engineToolsByName: Record<string, EngineTool> = {
       return isRecord(first) && first.question;
     },
   },
-};
-/** A model may also call a "constructor", which each object has. */
-const engineTools = new Map(Object.entries(engineToolsByName));
+});
 
 /** A word that the shell passes on unchanged. */
 const literal = String.raw`(?:"[^"$\x60\\]*"|'[^']*'|[\p{L}\p{M}\p{N}./@%+=:,_-])+`;
@@ -127,7 +126,7 @@ function readDocumentCall(action: string, call: string): [tool: string, path: st
 /** Describes a step in a few words. Unexpected input never shows up in the result. */
 export function describeStep({ part }: Step, state: StepState | 'waiting'): StepDescription {
   if (part.type === 'permission-result') {
-    const asked = engineTools.get(part.toolName ?? '')?.action ?? 'run';
+    const asked = engineTools[part.toolName ?? '']?.action ?? 'run';
     const action = t(part.approved ? 'chat.step.allowed' : `chat.step.${asked}.request`);
     return { icon: ShieldCheck, action, subject: part.command || part.toolName };
   }
@@ -137,7 +136,7 @@ export function describeStep({ part }: Step, state: StepState | 'waiting'): Step
   }
   const invocation = resolveHostMcpPermissionInvocation(part.toolName, readInput(part));
   const [toolName, input] = asFileTool(invocation.toolName, invocation.toolInput);
-  const tool = engineTools.get(toolName);
+  const tool = engineTools[toolName];
   if (!tool) return describeOtherTool(part, toolName, input, state);
   const subject = tool.subject(input);
   const output = isRecord(part.output) ? part.output : {};
